@@ -17,12 +17,13 @@ import { addProject, createTask, showTask, STORES_PART, type TaskPlace } from '.
 declare const appState: AppState
 declare const task: ProvisionedTask
 
-/** Ends at once until the file `ready` exists, then runs what it gets. */
+/** Ends at once until the file `ready` exists. Then it asks something, and runs what it gets. */
 const AGENT = `#!/bin/sh
 [ "$1" = --version ] && exec echo 1.0.0
 echo "started with $1"
 echo "$PWD: $*" >> "$HOME/started"
 [ -e "$HOME/ready" ] || exit 3
+printf 'Do you want to sign in?\n❯ 1. Yes\n'
 exec sh -i
 `
 
@@ -55,7 +56,7 @@ const textOf = (who: 'agent' | 'shell') =>
     return Array.from({ length: buffer?.length ?? 0 }, (_, line) => buffer!.getLine(line)!.translateToString(true))
   }, who)
 
-test('an agent that has ended says so, and starts again by one key', async () => {
+test('an agent that has ended says so, starts again by one key, and can ask at once', async () => {
   const { page } = tolvan
   const notice = 'The agent has ended (exit code 3). Press Enter to start it again.'
   await waitFor('the notice', async () => (await textOf('agent')).join('\n').includes(notice))
@@ -64,6 +65,7 @@ test('an agent that has ended says so, and starts again by one key', async () =>
   writeFileSync(join(home, 'ready'), '')
   await page.keyboard.press('Enter')
   await waitFor('the agent', async () => (await textOf('agent')).includes('started with --resume'))
+  await page.getByRole('button', { name: 'fix, waits for you' }).waitFor()
   await page.keyboard.type('echo "are you" there\n')
   await waitFor('its answer', async () => (await textOf('agent')).includes('are you there'))
 })

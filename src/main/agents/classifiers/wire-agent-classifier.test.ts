@@ -370,6 +370,17 @@ const MEANING: Record<string, string> = {
   error: 'failed',
 }
 
+test('a resumed agent asks before it was told anything, such as for a login, and its old texts ask nothing', async () => {
+  for (const [agent, moment, text] of SCREENS) {
+    // These have no question in words that nothing else contains.
+    if (['cursor', 'goose'].includes(agent)) continue
+    const resumed = start(agent.split(' ')[0], { isResumed: true })
+    await resumed.say(text.replaceAll('\n', '\r\n'), 60_000)
+    const heard = resumed.reported.map(({ payload }) => payload.notificationType)
+    expect([agent, text, heard]).toEqual([agent, text, moment === 'question' ? ['permission_prompt'] : []])
+  }
+})
+
 test.each(
   [...new Set(SCREENS.map(([agent]) => agent))].flatMap(agent => [
     { agent, draws: 'its whole screen' },
