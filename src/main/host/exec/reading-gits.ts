@@ -23,8 +23,7 @@ process.on('exit', () => {
  * others must finish, such as a commit.
  */
 export function endWithProgram(git: ChildProcess, args: readonly string[]): void {
-  const command = args.find((argument, index) => !argument.startsWith('-') && !['-c', '-C'].includes(args[index - 1]!))
-  if (!READING.test(command ?? '')) return
+  if (!READING.test(commandIn(args) ?? '')) return
   running.add(git)
   git.once('exit', () => running.delete(git))
 }
