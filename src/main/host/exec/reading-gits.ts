@@ -1,5 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 
+import { commandIn } from './git-command.ts'
+
 /** Commands that change nothing, with whatever options they are called here. */
 const READING =
   /^(blame|cat-file|check-ignore|diff|for-each-ref|grep|log|ls-(files|remote|tree)|merge-base|rev-(list|parse)|show|status)$/
