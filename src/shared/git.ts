@@ -247,7 +247,9 @@ export type SoftResetError = Failure<'initial_commit' | 'already_pushed' | 'erro
 
 export type FetchError = Failure<'no_remote' | 'remote_not_found' | 'auth_failed' | 'network_error' | 'error'>
 
-export type PushError = Failure<'rejected' | 'hook_rejected' | 'no_remote' | 'auth_failed' | 'network_error' | 'error'>
+export type PushError = Failure<
+  'rejected' | 'hook_rejected' | 'no_remote' | 'auth_failed' | 'network_error' | 'cancelled' | 'error'
+>
 
 export type PullError =
   | (Failure<'conflict'> & { conflictedFiles: string[] })

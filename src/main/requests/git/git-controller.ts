@@ -109,6 +109,10 @@ export const gitController = createRPCController({
     record('vcs_branch_published', outcomeOf(result))
     return result
   }),
+  cancelPush: request(async ({ git }) => {
+    git.cancelPush()
+    return ok()
+  }),
   pull: request(async ({ git, record }) => {
     const result = await git.pull()
     record('vcs_pull', {

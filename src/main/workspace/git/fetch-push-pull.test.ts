@@ -11,7 +11,7 @@ import { openRepository } from '../../../../tests/support/repositories.ts'
 import { ExecError, LocalExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem } from '../../host/fs/index.ts'
 import { explain } from './failure.ts'
-import { fetchRemote } from './fetch-push-pull.ts'
+import { fetchRemote, publishBranch, push, PUSH_LIMIT_MS } from './fetch-push-pull.ts'
 import { GitService } from './git-service.ts'
 import { forgetRemotes } from './remotes.ts'
 import { createGitRunner, type GitRunner } from './runner.ts'
@@ -158,6 +158,32 @@ test('a refused push gives the remote’s reason', async () => {
   expect(await git.push()).toEqual(refused)
   expect(await git.publishBranch('feature/x')).toEqual(refused)
   expect(await git.publishBranch('feature/x', 'nowhere')).toEqual(fails('no_remote'))
+})
+
+test('a push to a remote that never answers ends after an hour, or when the person cancels it', async () => {
+  const { repository, git } = openClone()
+  const runner = createGitRunner(new LocalExecutionContext({ root: repository.path }))
+  const silent: GitRunner = (_, options) =>
+    options?.timeout === PUSH_LIMIT_MS
+      ? Promise.reject(new ExecError('Command failed', { killed: true }))
+      : new Promise(() => {})
+  const tooLong = fails('error', { message: expect.stringContaining('longer than an hour') })
+  expect(await push(runner, silent)).toEqual(tooLong)
+  expect(await publishBranch(runner, silent, 'main', 'origin')).toEqual(tooLong)
+
+  let onRequest = () => {}
+  const server = createServer(() => onRequest())
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void server.close())
+  repository.git('config', 'http.proxy', '')
+  repository.git('remote', 'set-url', 'origin', `http://127.0.0.1:${(server.address() as AddressInfo).port}/a.git`)
+  for (const start of [() => git.push(), () => git.publishBranch('main')]) {
+    const requested = new Promise<void>(resolve => (onRequest = resolve))
+    const pushing = start()
+    await requested
+    git.cancelPush()
+    expect(await pushing).toEqual(fails('cancelled'))
+  }
 })
 
 test('a branch that the remote has with other commits follows it from then on', async () => {

@@ -75,14 +75,15 @@ export async function push(
   authGit: GitRunner,
   preferredRemote?: string,
 ): Promise<Result<Output, PushError>> {
+  const limited: GitRunner = args => authGit(args, { timeout: PUSH_LIMIT_MS })
   const request = await findRequestBranch(git)
   if (request) {
     // Git refuses a plain push, since the local branch may have another name. The same name would be a new branch.
     const { remote, ref } = request
-    return authGit(['push', '--', remote, `HEAD:${ref}`]).then(result => ok(report(result)), pushFailure)
+    return limited(['push', '--', remote, `HEAD:${ref}`]).then(result => ok(report(result)), pushFailure)
   }
   try {
-    return ok(report(await authGit(['push'])))
+    return ok(report(await limited(['push'])))
   } catch (error) {
     const withoutUpstream = [
       'has no upstream branch',
@@ -158,6 +159,9 @@ function report({ stdout, stderr }: ExecResult): Output {
 function pushFailure(error: unknown): Result<Output, PushError> {
   const said = failureText(error)
   const fail = (type: PushError['type'], message: string) => err({ type, message })
+  if (error instanceof ExecError && error.killed) {
+    return fail('error', 'The push took longer than an hour, so it was stopped.')
+  }
   if (said.includes('Everything up-to-date')) return ok({ output: 'Everything up-to-date' })
   if (includesAny(said, ['[rejected]', 'Updates were rejected', 'non-fast-forward'])) return fail('rejected', BEHIND)
   const failure = networkFailure(error)

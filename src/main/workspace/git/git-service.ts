@@ -25,7 +25,7 @@ import {
   type RenameBranchError,
   type SoftResetError,
 } from '#shared/git.ts'
-import type { Failure, Result } from '#shared/result.ts'
+import { err, type Failure, type Result } from '#shared/result.ts'
 
 import { createSharedRead, createTurns } from '../../core/turns/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
@@ -69,6 +69,7 @@ export class GitService {
   #statusInFlight: Promise<FullGitStatus> | undefined
   #catFile: CatFileBatch | undefined
   #committing: AbortController | undefined
+  #pushing = new AbortController()
 
   /** `authCtx` is `ctx` with the person's credentials for the code host. */
   constructor(ctx: IExecutionContext, authCtx: IExecutionContext, fs: IFileSystem) {
@@ -254,11 +255,24 @@ export class GitService {
   }
 
   push(preferredRemote?: string): Promise<Result<{ output: string }, PushError>> {
-    return transfers.push(this.#git, this.#authGit, preferredRemote)
+    return this.#untilCancelled(authGit => transfers.push(this.#git, authGit, preferredRemote))
   }
 
   publishBranch(branch: string, remote = DEFAULT_REMOTE_NAME): Promise<Result<{ output: string }, PushError>> {
-    return transfers.publishBranch(this.#git, this.#authGit, branch, remote)
+    return this.#untilCancelled(authGit => transfers.publishBranch(this.#git, authGit, branch, remote))
+  }
+
+  /** Ends all running pushes, since a remote may never answer. */
+  cancelPush(): void {
+    this.#pushing.abort()
+    this.#pushing = new AbortController()
+  }
+
+  async #untilCancelled<T>(push: (authGit: GitRunner) => Promise<Result<T, PushError>>): Promise<Result<T, PushError>> {
+    const { signal } = this.#pushing
+    const result = await push((args, options) => this.#authGit(args, { ...options, signal }))
+    if (result.success || !signal.aborted) return result
+    return err({ type: 'cancelled', message: 'The push was cancelled.' })
   }
 
   pull(): Promise<Result<{ output: string }, PullError>> {

@@ -22,7 +22,7 @@ export const CommitStatusRow = observer(() => {
     <p role="status" className="flex h-7 w-full items-center justify-center gap-2 text-foreground-muted">
       {isRunning ? <Spinner size="sm" /> : <Check aria-hidden className="size-4 text-status-completed" />}
       {LABELS[phase]}
-      {phase === 'committing' && (
+      {isRunning && (
         <Button variant="ghost" size="xs" className="animate-late" onClick={() => commit.cancel()}>
           Cancel
         </Button>

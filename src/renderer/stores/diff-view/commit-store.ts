@@ -93,9 +93,10 @@ export class CommitStore {
     else this.#setPhase('idle')
   }
 
-  /** For hooks that take too long. The message is kept. */
+  /** For hooks that take too long and remotes that never answer. The message is kept until the commit is done. */
   cancel(): void {
-    this.#git.cancelCommit()
+    if (this.phase === 'pushing') this.#git.cancelPush()
+    else this.#git.cancelCommit()
   }
 
   async #commit(what: 'staged' | 'all'): Promise<{ success: boolean }> {

@@ -69,6 +69,27 @@ test('a commit waits until git has staged everything that is shown as staged', a
   expect(sent).toEqual(['stage', 'commit'])
 })
 
+test('what was committed during a push is pushed after it, unless the person cancels', async () => {
+  const git = await openStore()
+  const ends: ((answer: unknown) => void)[] = []
+  answers['git.push'] = () => new Promise(resolve => ends.push(resolve))
+  answers['git.cancelPush'] = async () => ends.at(-1)!({ success: false, error: { type: 'cancelled', message: 'no' } })
+  const first = git.push()
+  await vi.waitFor(() => expect(ends).toHaveLength(1))
+  const second = git.push()
+  ends[0]!(DONE)
+  expect(await first).toMatchObject({ success: true })
+  await vi.waitFor(() => expect(ends).toHaveLength(2))
+  const third = git.push()
+  expect(git.isPushing).toBe(true)
+  git.cancelPush()
+  const cancelled = { error: { type: 'cancelled' } }
+  expect(await Promise.all([second, third])).toMatchObject([cancelled, cancelled])
+  expect(git.isPushing).toBe(false)
+  void git.push()
+  await vi.waitFor(() => expect(ends).toHaveLength(3))
+})
+
 test('a failed request changes nothing', async () => {
   const git = await openStore()
   answers['git.revertFiles'] = () => Promise.reject(new Error('no line'))

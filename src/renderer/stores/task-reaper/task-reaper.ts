@@ -85,7 +85,7 @@ export class TaskReaper {
 }
 
 function isUsed(task: TaskStore, live: ProvisionedTask): boolean {
-  const { taskId, conversations, devServers, draftComments, taskView } = live
+  const { taskId, conversations, devServers, draftComments, taskView, workspace } = live
   return (
     navigation.shownTask?.taskId === taskId ||
     agentStates.inUse(taskId) > 0 ||
@@ -93,6 +93,7 @@ function isUsed(task: TaskStore, live: ProvisionedTask): boolean {
     devServers.urls.length > 0 ||
     draftComments.hasText ||
     taskView.diffView.commit.isBegun ||
+    workspace.git.isPushing ||
     // Tearing down such a task may delete its machine, including the history of its agents.
     registeredTaskData(task)?.workspaceProvider === 'byoi'
   )

@@ -20,8 +20,6 @@ export function useGitActions(projectId: string, taskId: string) {
   const git = getTaskGitStore(projectId, taskId)
   const [fetch, isFetching] = useAction(() => git?.fetchRemote())
   const [pull, isPulling] = useAction(() => git?.pull())
-  const [push, isPushing] = useAction(() => git?.push())
-  const [publish, isPublishing] = useAction(() => git?.publishBranch())
   return {
     hasUpstream: git?.isBranchPublished ?? false,
     aheadCount: git?.aheadCount ?? 0,
@@ -30,9 +28,7 @@ export function useGitActions(projectId: string, taskId: string) {
     isFetching,
     pull,
     isPulling,
-    push,
-    isPushing,
-    publish,
-    isPublishing,
+    push: () => void git?.push().catch(() => {}),
+    isPushing: git?.isPushing ?? false,
   }
 }

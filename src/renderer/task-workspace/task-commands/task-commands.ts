@@ -5,6 +5,7 @@ import { appState, getTaskManagerStore, getTaskStore } from '../../stores/app-st
 import type { TaskSidebarTab } from '../../stores/task-view/index.ts'
 import { asProvisioned, registeredTaskData, type ProvisionedTask, type TaskStore } from '../../stores/tasks/index.ts'
 import { startNewConversation } from '../conversation-list/index.ts'
+import { getPublishing } from '../git-actions/index.ts'
 import { focusSidebarList, leaveSidebar } from './sidebar-keyboard.ts'
 import { tabCommands } from './tab-commands.ts'
 
@@ -116,7 +117,8 @@ function viewCommands({ taskView }: ProvisionedTask): Command[] {
   ]
 }
 
-function gitCommands({ workspace: { git } }: ProvisionedTask): Command[] {
+function gitCommands(task: ProvisionedTask): Command[] {
+  const { git } = task.workspace
   return [
     {
       id: 'task.gitFetch',
@@ -132,22 +134,21 @@ function gitCommands({ workspace: { git } }: ProvisionedTask): Command[] {
       group: 'Git',
       execute: () => void git.pull(),
     },
-    git.isBranchPublished
-      ? {
-          id: 'task.gitPush',
-          label: 'Git Push',
-          description: 'Push commits to remote',
-          group: 'Git',
-          execute: () => void git.push(),
-        }
-      : {
-          id: 'task.gitPush',
-          label: 'Git Publish Branch',
-          description: 'Publish this branch to remote',
-          group: 'Git',
-          execute: () => void git.publishBranch(),
-        },
+    { id: 'task.gitPush', group: 'Git', ...pushCommand(task) },
   ]
+}
+
+function pushCommand(task: ProvisionedTask): Pick<Command, 'label' | 'description' | 'enabled' | 'execute'> {
+  const { git } = task.workspace
+  if (git.isPushing) {
+    return { label: 'Cancel Git Push', description: 'Stop the running push', execute: () => git.cancelPush() }
+  }
+  if (git.isBranchPublished) {
+    return { label: 'Git Push', description: 'Push commits to remote', execute: () => void git.push() }
+  }
+  const { label, hint, isPossible, run } = getPublishing(task)
+  const description = label === 'Publish' ? 'Publish this branch to remote' : hint
+  return { label: 'Git Publish Branch', description, enabled: isPossible, execute: run }
 }
 
 function pinCommand(projectId: string, task: TaskStore): Command {

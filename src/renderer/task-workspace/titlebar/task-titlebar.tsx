@@ -1,7 +1,16 @@
 import { ChevronDown, PanelRight, Pin, Plus } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 
-import { Button, cn, IconButton, Popover, PopoverContent, PopoverTrigger, ShortcutHint } from '../../core/ui/index.ts'
+import {
+  Button,
+  cn,
+  IconButton,
+  Popover,
+  PopoverContent,
+  PopoverTrigger,
+  ShortcutHint,
+  Spinner,
+} from '../../core/ui/index.ts'
 import { Titlebar } from '../../parts/layout/index.ts'
 import { ConnectionStatusDot, useProvisionedTask, useTaskViewContext } from '../../parts/task-context/index.ts'
 import { setTaskPinned } from '../../projects/task-actions/index.ts'
@@ -61,6 +70,11 @@ const ActiveTaskTitlebar = observer(() => {
             >
               <Names projectId={projectId} taskId={taskId} />
               <ConnectionStatusDot state={workspace.connectionState} />
+              {workspace.git.isPushing && (
+                <span className="animate-late">
+                  <Spinner size="sm" aria-label="Pushing" />
+                </span>
+              )}
               <ChevronDown className="size-3.5" />
             </PopoverTrigger>
             <PopoverContent aria-label="Task details" align="start" className="w-80">
