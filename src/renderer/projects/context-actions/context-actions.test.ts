@@ -10,7 +10,7 @@ const issue: Issue = {
   identifier: '#42',
   title: 'The window\n stays blank at the start',
   url: 'https://example.com/42',
-  description: 'First line\n\nSecond\tline',
+  description: 'First line\n\n\u{E0072}\u{E006D}Second\tline',
   status: '',
   assignees: ['Ann ', ' '],
   fetchedAt: '',

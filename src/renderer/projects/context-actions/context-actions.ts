@@ -1,3 +1,4 @@
+import { withoutHiddenLetters } from '#shared/hidden-letters.ts'
 import type { Issue, IssueProviderType } from '#shared/issues.ts'
 
 import { ISSUE_PROVIDER_META } from '../../settings/integrations/index.ts'
@@ -65,10 +66,11 @@ export function issueInjectionText({ provider, identifier, title, url, ...issue 
     ],
     ['Project', issue.project || undefined],
   ]
-  return parts
+  const text = parts
     .filter(([, value]) => value !== undefined)
     .map(([name, value]) => `${name}: ${normalizeWhitespace(value)}`)
     .join(' | ')
+  return withoutHiddenLetters(text)
 }
 
 function normalizeWhitespace(value = ''): string {
