@@ -19,7 +19,6 @@ import {
   ensureXtermHost,
   FONT_SIZE,
   resizeTerminal,
-  type ThemeRequest,
 } from './emulators.ts'
 import { drawWithGpu } from './gpu-drawing.ts'
 import { normalizeExternalHttpUrl } from './links.ts'
@@ -48,7 +47,7 @@ export class FrontendPty {
   #offData: (() => void) | null = null
   #stopDrawing: (() => void) | undefined
 
-  constructor(sessionId: string, theme?: ThemeRequest) {
+  constructor(sessionId: string, isAgent = false) {
     this.sessionId = sessionId
     this.terminal = new Terminal({
       cols: 120,
@@ -62,7 +61,7 @@ export class FrontendPty {
       minimumContrastRatio: 4.5,
       scrollOnUserInput: false,
       allowProposedApi: true,
-      theme: buildTheme(theme),
+      theme: buildTheme(),
       linkHandler: { activate: (_, text) => openLink(text) },
     })
     // Without it, emoji take one cell here and two everywhere else.
@@ -74,7 +73,7 @@ export class FrontendPty {
       }),
     )
     refuseEndlessCounts(this.terminal)
-    this.#passOnInput()
+    this.#passOnInput(isAgent)
 
     this.ownedContainer.style.cssText = 'width: 100%; height: 100%'
     // The font can only be measured inside the document.
@@ -186,9 +185,10 @@ export class FrontendPty {
     })
   }
 
-  #passOnInput(): void {
+  #passOnInput(isAgent: boolean): void {
     const questions = watchQuestions(this.terminal.parser)
-    const copiedText = takeCopiedText(this.terminal, () => this.#stopDrawing !== undefined && !this.#replay)
+    const isSeen = () => this.#stopDrawing !== undefined && !this.#replay
+    const copiedText = takeCopiedText(this.terminal, isSeen, isAgent)
     for (const prefix of ['', '?']) this.#refuseModeQuestions(prefix)
     this.terminal.onData(text => {
       if (questions.isAnswering) {

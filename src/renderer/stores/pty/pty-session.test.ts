@@ -148,11 +148,24 @@ test('a program copies a text only right after the person has done something in 
   await print('p:t:a', copy('late'))
   for (const text of ['\x1b[I', '\x1b[<35;1;1M']) pty.terminal.input(text)
   await print('p:t:a', copy('without a click'))
+  // Enter has printed a file, and the next key comes after it.
+  pty.terminal.input('cat README\r')
+  await print('p:t:a', `${copy('from a file')}\x1b[?1049h`)
+  pty.terminal.input('y')
+  await print('p:t:a', `${copy('by an editor')}\x1b[?1049l`)
+  vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 1001)
 
   pty.terminal.input('\x1b[<0;1;1m')
   await print('p:t:a', `${copy('é "x"\n')}\x1b]52;c;?\x07\x1b]52;c;no base64\x07\x1b]52;c;a\x07\x1b]52;p;eA==\x07`)
-  expect(copied).toEqual(['é "x"\n'])
+  expect(copied).toEqual(['by an editor', 'é "x"\n'])
   expect(answers()).toEqual([])
+
+  const agent = new PtySession('p:t:b', async () => undefined)
+  await agent.connect()
+  agent.pty!.mount(document.body.appendChild(document.createElement('div')))
+  agent.pty!.terminal.input('/copy\r')
+  await print('p:t:b', copy('by an agent'))
+  expect(copied.at(-1)).toBe('by an agent')
   vi.restoreAllMocks()
 })
 

@@ -24,14 +24,14 @@ export class PtySession {
   error: string | undefined = undefined
   /** Not null when the status is "ready". */
   pty: FrontendPty | null = null
-  readonly #beforeConnect: (() => Promise<unknown>) | undefined
+  readonly #startAgent: (() => Promise<unknown>) | undefined
   #attempt: Promise<void> | null = null
   #isObserved = false
 
-  /** `beforeConnect` makes sure that the program is running. It may be called several times. */
-  constructor(sessionId: string, beforeConnect?: () => Promise<unknown>) {
+  /** For the session of an agent, `startAgent` makes sure that it is running. It may be called several times. */
+  constructor(sessionId: string, startAgent?: () => Promise<unknown>) {
     this.sessionId = sessionId
-    this.#beforeConnect = beforeConnect
+    this.#startAgent = startAgent
     makeObservable(this, { status: observable, error: observable })
     onBecomeUnobserved(this, 'status', () => {
       this.#isObserved = false
@@ -73,10 +73,10 @@ export class PtySession {
     // `isWanted` compares with `#attempt`, which is only set after this function has returned.
     await Promise.resolve()
     try {
-      await this.#beforeConnect?.()
+      await this.#startAgent?.()
       const Emulator = await loadEmulator()
       if (!isWanted()) return
-      const pty = new Emulator(this.sessionId)
+      const pty = new Emulator(this.sessionId, this.#startAgent !== undefined)
       pty.onDisposed = () => {
         if (this.pty === pty) this.dispose()
       }
