@@ -4,7 +4,7 @@ import { withoutHiddenLetters } from './hidden-letters.ts'
 
 /** Writes a text in letters that nobody can see. */
 const hide = (text: string, start = 0xe0000) =>
-  [...text].map(letter => String.fromCodePoint(start + letter.codePointAt(0)!)).join('')
+  text.replaceAll(/./g, letter => String.fromCodePoint(start + letter.codePointAt(0)!))
 
 test('a text loses what only models read, and keeps its flags and the look of its letters', () => {
   const visible = '\u{1F3F4}\u{E0067}\u{E0062}\u{E0073}\u{E0063}\u{E0074}\u{E007F} \u2764\uFE0F \u8FBB\u{E0100}'

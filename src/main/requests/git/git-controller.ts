@@ -113,8 +113,8 @@ export const gitController = createRPCController({
     git.cancelPush()
     return ok()
   }),
-  pull: request(async ({ git, record }) => {
-    const result = await git.pull()
+  pull: request(async ({ git, isStrangers, record }) => {
+    const result = await git.pull({ isStrangers })
     record('vcs_pull', {
       ...outcomeOf(result),
       ...(!result.success && { conflicts: result.error.type === 'conflict' }),
@@ -152,6 +152,8 @@ export const gitController = createRPCController({
 
 interface WorkingCopy {
   git: GitService
+  /** Whether its commits come from a stranger. */
+  isStrangers: boolean
   projectId: string
   workspaceId: string
   /** For the optional analytics. */
@@ -177,7 +179,8 @@ function request<Args extends unknown[], T, E>(run: Run<Args, Result<T, E>>) {
         project_id: projectId,
         task_id: taskManager.getActiveTaskIds(projectId).find(isHere),
       })
-    return run({ git: workspace.git, projectId, workspaceId, record }, ...args)
+    const { git, isStrangers } = workspace
+    return run({ git, isStrangers, projectId, workspaceId, record }, ...args)
   }
 }
 

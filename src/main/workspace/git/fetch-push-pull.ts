@@ -2,8 +2,9 @@ import { DEFAULT_REMOTE_NAME, type FetchError, type PullError, type PushError } 
 import { nameSome } from '#shared/name-some.ts'
 import { err, ok, type Result } from '#shared/result.ts'
 
-import { ExecError, type ExecResult } from '../../host/exec/index.ts'
+import { ExecError, type ExecResult, type IExecutionContext } from '../../host/exec/index.ts'
 import { explain, failureText, includesAny, networkFailure } from './failure.ts'
+import { findExcessFiles } from './file-count.ts'
 import { findBarred, findReplaced } from './in-the-way.ts'
 import { despiteOtherGits } from './other-gits.ts'
 import { readRemotes } from './remotes.ts'
@@ -176,11 +177,21 @@ function pushFailure(error: unknown): Result<Output, PushError> {
   return fail(isMissing ? 'no_remote' : 'error', explain(error))
 }
 
-export async function pull(git: GitRunner, authGit: GitRunner): Promise<Result<Output, PullError>> {
+/** `strangers` is the place of a stranger's branch. No hook runs there, since nobody has seen the new commits yet. */
+export async function pull(
+  git: GitRunner,
+  authGit: GitRunner,
+  strangers?: IExecutionContext,
+): Promise<Result<Output, PullError>> {
   const refuse = (message: string) => err({ type: 'error', message } as const)
   try {
     await keepTagsOfForks(git)
-    const overwritten = await findOverwritten(git, authGit)
+    // The pull itself will report why there is no upstream.
+    const hasUpstream = await git(['rev-parse', '--verify', '--quiet', '@{upstream}']).then(Boolean, () => false)
+    if (hasUpstream) await despiteOtherGits(() => authGit(['fetch'], { timeout: FETCH_LIMIT_MS }))
+    const excess = hasUpstream && strangers ? await findExcessFiles(strangers, '@{upstream}') : undefined
+    if (excess !== undefined) return refuse(excess)
+    const overwritten = hasUpstream ? await findOverwritten(git) : []
     if (overwritten.length > 0) {
       return refuse(
         `These files are ignored here and would be overwritten: ${overwritten.join(', ')}. Move them away first.`,
@@ -191,7 +202,8 @@ export async function pull(git: GitRunner, authGit: GitRunner): Promise<Result<O
     if (replaced.length > 0) {
       return refuse(`New files are in the place of these, and would be lost: ${replaced.join(', ')}. Stage them first.`)
     }
-    const { stdout } = await despiteOtherGits(() => authGit(['pull']))
+    const options = strangers && ({ gitRuns: 'filters' } as const)
+    const { stdout } = await despiteOtherGits(() => authGit(['pull'], options))
     return ok({ output: stdout.trim() })
   } catch (error) {
     const said = failureText(error)
@@ -231,11 +243,7 @@ function describeConflict(files: string[], said: string): string {
  * Finds ignored files, such as a `.env`, that somebody else has committed meanwhile under the same name. Git protects
  * untracked files in a pull, but overwrites ignored ones.
  */
-async function findOverwritten(git: GitRunner, authGit: GitRunner): Promise<string[]> {
-  const upstream = await git(['rev-parse', '--verify', '--quiet', '@{upstream}']).catch(() => undefined)
-  // The pull itself will report why there is no upstream.
-  if (!upstream) return []
-  await despiteOtherGits(() => authGit(['fetch'], { timeout: FETCH_LIMIT_MS }))
+async function findOverwritten(git: GitRunner): Promise<string[]> {
   // A rebase starts from all files of the other side, while a merge only adds their new ones.
   const range = (await isRebasing(git)) ? ['HEAD', '@{upstream}'] : ['HEAD...@{upstream}']
   const { stdout } = await git(['diff', '--name-only', '-z', '--no-renames', '--diff-filter=A', ...range, '--'])

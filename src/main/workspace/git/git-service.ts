@@ -275,8 +275,9 @@ export class GitService {
     return err({ type: 'cancelled', message: 'The push was cancelled.' })
   }
 
-  pull(): Promise<Result<{ output: string }, PullError>> {
-    return this.#change(transfers.pull(this.#git, this.#authGit))
+  /** The hooks of the repository would run what a stranger has added since the person has looked. */
+  pull({ isStrangers = false } = {}): Promise<Result<{ output: string }, PullError>> {
+    return this.#change(transfers.pull(this.#git, this.#authGit, isStrangers ? this.#ctx : undefined))
   }
 
   /** Fetches the commits of a pull request without creating a branch. */

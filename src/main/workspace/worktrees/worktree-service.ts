@@ -3,7 +3,14 @@ import { err, ok, type Result } from '#shared/result.ts'
 
 import { log } from '../../core/log/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
-import { createGitRunner, fetchedRef, fetchFrom, isStrangersBranch, type GitRunner } from '../git/index.ts'
+import {
+  createGitRunner,
+  fetchedRef,
+  fetchFrom,
+  findExcessFiles,
+  isStrangersBranch,
+  type GitRunner,
+} from '../git/index.ts'
 import type { ProjectSettingsProvider } from '../project-config/index.ts'
 import { createFileLookup, type Tools } from './file-lookup.ts'
 import { ignorePool } from './ignore-pool.ts'
@@ -318,6 +325,8 @@ export class WorktreeService {
     const isStrangers =
       tenant.isStrangers === true ||
       (checkout !== branchName && (await isStrangersBranch(this.#git, { type: 'local', branch: checkout })))
+    const excess = isStrangers && (await findExcessFiles(this.#options.ctx, ref))
+    if (excess) throw new Error(excess)
     let search: Promise<OwnFile[]> | undefined
     const findPreserved = () =>
       (search ??= isStrangers ? Promise.resolve([]) : this.#findPreservedFiles(ref).catch(logCopyFailure))
