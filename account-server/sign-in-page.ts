@@ -13,14 +13,17 @@ const MAX_FORM_BYTES = 4096
 
 const escapeHtml = (text: string) => text.replace(/[&<>"]/g, character => `&#${character.charCodeAt(0)};`)
 
-/** The field contains `name` at first, so that nobody ends up in an empty account by another spelling. */
+/**
+ * The field contains `name` at first, so that nobody ends up in an empty account by another spelling. It is selected, so
+ * that whoever types it again replaces it.
+ */
 const ask = (name: string) =>
   browserPage({
     title: `Sign in to ${PRODUCT_NAME}`,
     content: `<form method="post">
 <h1>Sign in to ${PRODUCT_NAME}</h1>
 <p>${PRODUCT_NAME} on this computer asks for your name.</p>
-<label>Your name<input name="name" required pattern=".*\\S.*" maxlength="${MAX_NAME}" autocomplete="username" value="${escapeHtml(name)}" autofocus></label>
+<label>Your name<input name="name" required pattern=".*\\S.*" maxlength="${MAX_NAME}" autocomplete="username" value="${escapeHtml(name)}" autofocus onfocus="this.select()"></label>
 <button>Sign in</button>
 <small>Your account stays on this computer. It needs no password, and nothing is sent to Google, GitHub or anyone else.</small>
 </form>`,

@@ -76,8 +76,9 @@ test('a person signs out and in again on the page of the account', async () => {
       .pages()
       .find(each => each.url().includes('/auth/v1/authorize')),
   )
-  expect(await signIn.getByLabel('Your name').inputValue()).toBe('Ada')
-  await signIn.getByLabel('Your name').fill('Grace')
+  const selected = () => signIn.evaluate(() => document.activeElement && String(getSelection()))
+  await waitFor('the name to be selected', async () => (await selected()) === 'Ada' || undefined)
+  await signIn.keyboard.type('Grace')
   await signIn.keyboard.press('Enter')
   // Grace is new here.
   await page.getByRole('heading', { name: 'Bem-vindo ao Tolvan.' }).waitFor()

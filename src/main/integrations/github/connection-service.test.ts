@@ -204,7 +204,7 @@ describe('the sign-in by a code', () => {
   test('needs a client id, and suggests gh without one', async () => {
     vi.stubEnv('TOLVAN_GITHUB_CLIENT_ID', '')
     ghSays('exit 1')
-    expect(await service.startDeviceFlowAuth()).toMatchObject({ error: expect.stringContaining('gh auth login') })
+    expect(await service.startDeviceFlowAuth()).toMatchObject({ error: expect.stringMatching(/gh auth login.*https:/) })
     ghSays(`echo ${github.addUser('ada')}`)
     expect(await service.startDeviceFlowAuth()).toEqual({ success: true })
     expect(emitted.at(-1)).toMatchObject(['github:auth:success', { user: { login: 'ada' } }])

@@ -241,7 +241,8 @@ export class GitHubConnectionServiceImpl {
       if (owner && !owner.isRefused) return owner.user
     }
     throw new Error(
-      'This version has no GitHub sign-in of its own. Run "gh auth login" in a terminal, then connect again.',
+      'This version has no GitHub sign-in of its own. Run "gh auth login" in a terminal, then connect again. ' +
+        'If you do not have "gh" yet, get it from https://cli.github.com',
     )
   }
 
