@@ -1,8 +1,11 @@
 // Plain JavaScript, since it runs on the machine's own Node.js before the program's runtime is installed.
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { connect } from 'node:net'
 import { basename, dirname, isAbsolute, join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
+
+import { isDiskFull, whyNoPackages } from './why-not-written.mjs'
 
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 
@@ -37,40 +40,74 @@ function leavePackages() {
   return moved
 }
 
-/**
- * Installs the packages unless the right ones are there. With `toRun`, it leaves out what only developers need, unless
- * some of that is there already.
- */
-export function installPackages({ toRun = false } = {}) {
-  try {
-    rmSync(leftOver, { recursive: true, force: true })
-  } catch {
-    // A program that was started from there still runs.
-  }
+/** Whether the right packages are installed, with or without what only developers need. */
+function isComplete(/** @type {boolean} */ withTools) {
   const installed = installedPackages()
-  const withTools = !toRun || Object.values(installed).some(({ dev }) => dev)
   const locked = readPackages('package-lock.json')
-  const isComplete = Object.entries(locked).every(
+  const isThere = Object.entries(locked).every(
     // Optional packages may be for another system.
     ([name, { version, optional, dev }]) =>
       name === '' || installed[name]?.version === version || (optional && !installed[name]) || (dev && !withTools),
   )
   // A package that is no longer wanted can hide another version of itself from the packages that use it.
-  if (isComplete && Object.keys(installed).every(name => locked[name])) return
+  return isThere && Object.keys(installed).every(name => locked[name])
+}
+
+/** Npm is silent while it tries to reach its server, which takes minutes without a network. */
+const SILENCE_MS = 15_000
+
+/**
+ * Says so if the server with the packages can't be reached. Behind a proxy, only that knows.
+ *
+ * @param {string} node
+ * @param {string[]} npm
+ */
+function warnWithoutNetwork(node, npm) {
+  if (Object.keys(process.env).some(name => /^(npm_config_)?(https?_?|all_)proxy$/i.test(name))) return
+  const { stdout } = spawnSync(node, [...npm, 'config', 'get', 'registry'], { cwd: root, encoding: 'utf8' })
+  const { hostname, port, protocol } = new URL(stdout.trim())
+  const socket = connect({ host: hostname, port: Number(port) || (protocol === 'http:' ? 80 : 443) })
+  socket.once('connect', () => socket.destroy())
+  socket.once('error', () =>
+    console.error(
+      `${hostname} can't be reached. Is there a network? Npm tries again for some minutes. Ctrl+C ends it.`,
+    ),
+  )
+}
+
+/**
+ * Installs the packages unless the right ones are there. With `toRun`, it leaves out what only developers need, unless
+ * some of that is there already.
+ */
+export async function installPackages({ toRun = false } = {}) {
+  try {
+    rmSync(leftOver, { recursive: true, force: true })
+  } catch {
+    // A program that was started from there still runs.
+  }
+  const withTools = !toRun || Object.values(installedPackages()).some(({ dev }) => dev)
+  if (isComplete(withTools)) return
   console.log('Installing packages…')
   const npm = process.env.npm_execpath
   const options = ['--ignore-scripts', '--no-audit', '--no-fund', '--loglevel=error']
   const args = ['ci', ...options, ...(withTools ? [] : ['--omit=dev'])]
   const node = leavePackages()
-  const { status } = npm
-    ? spawnSync(node, [npm, ...args], { cwd: root, stdio: 'inherit' })
-    : spawnSync('npm', args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' })
-  if (status !== 0) {
-    // If the packages are still there, the next start needs it in its place.
-    if (node !== process.execPath && existsSync(dirname(process.execPath))) renameSync(node, process.execPath)
-    console.error('The packages could not be installed. Try "npm ci" and read what it says.')
-    process.exit(status ?? 1)
-  }
+  const child = npm
+    ? spawn(node, [npm, ...args], { cwd: root, stdio: 'inherit' })
+    : spawn('npm', args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' })
+  const timer = setTimeout(() => npm && warnWithoutNetwork(node, [npm]), SILENCE_MS)
+  const status = await new Promise(done => child.once('error', () => done(1)).once('exit', code => done(code ?? 1)))
+  clearTimeout(timer)
+  // On a full disk, npm claims to have succeeded, although most files are incomplete.
+  const isCutOff = status === 0 && isDiskFull(root)
+  if (status === 0 && !isCutOff) return
+  const reason = whyNoPackages(root) ?? 'The packages could not be installed. Try "npm ci" and read what it says.'
+  // Npm puts the program's Node.js ahead of the machine's, so not even this script could run again.
+  if (isCutOff) rmSync(join(root, 'node_modules'), { recursive: true, force: true })
+  // If the packages are still there, the next start needs it in its place.
+  if (node !== process.execPath && existsSync(dirname(process.execPath))) renameSync(node, process.execPath)
+  console.error(reason)
+  process.exit(status || 1)
 }
 
 /** Where the program's Node.js can be for a system, relative to `node_modules`. */

@@ -1,4 +1,4 @@
-import { spawnSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import {
   copyFileSync,
   existsSync,
@@ -15,6 +15,7 @@ import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 
 import { root, runtimePaths } from './install.mjs'
+import { whyNotWritten } from './why-not-written.mjs'
 
 interface Locked {
   os?: string
@@ -55,12 +56,14 @@ test('packages are replaced although the script runs on one of them', () => {
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const [program, node] = [join(folder, 'scripts/install.mjs'), join(folder, 'node_modules/node/bin/node')]
   for (const path of [program, node]) mkdirSync(dirname(path), { recursive: true })
-  copyFileSync(join(root, 'scripts/install.mjs'), program)
+  for (const name of ['install.mjs', 'why-not-written.mjs']) {
+    copyFileSync(join(root, 'scripts', name), join(dirname(program), name))
+  }
   copyFileSync(process.execPath, node)
   writeFileSync(join(folder, 'package-lock.json'), '{ "packages": { "": {}, "node_modules/a": { "version": "2" } } }')
   writeFileSync(join(folder, 'npm.cjs'), NPM)
   const install = (runtime: string, env = {}) => {
-    const script = `import { installPackages } from ${JSON.stringify(program)}; installPackages()`
+    const script = `import { installPackages } from ${JSON.stringify(program)}; await installPackages()`
     const variables = { ...process.env, npm_execpath: join(folder, 'npm.cjs'), RUNTIME: node, ...env }
     return spawnSync(runtime, ['--input-type=module', '-e', script], { env: variables }).status
   }
@@ -68,4 +71,17 @@ test('packages are replaced although the script runs on one of them', () => {
   expect([install(node), existsSync(node)]).toEqual([0, false])
   expect(existsSync(join(folder, 'node_modules.old'))).toBe(true)
   expect([install(process.execPath), existsSync(join(folder, 'node_modules.old'))]).toEqual([0, false])
+})
+
+test('what the system says about files that cannot be written is explained', () => {
+  const why = (work: () => unknown) => {
+    try {
+      return work()
+    } catch (error) {
+      return whyNotWritten(error, '/code/tolvan')
+    }
+  }
+  expect(why(() => writeFileSync('/dev/full', 'x'))).toMatch('The disk is full')
+  expect(why(() => execFileSync('/etc/passwd'))).toMatch('sudo chown -R "$(id -un)" "/code/tolvan"')
+  expect(why(() => readFileSync('/missing'))).toBeUndefined()
 })

@@ -26,3 +26,9 @@ test('concurrent callers create the same folder once, also after an interrupted 
   expect(readdirSync(target)).toEqual(['whole'])
   expect(readFileSync(join(target, 'whole'), 'utf8')).toBe('1')
 })
+
+test('a folder that can never be created ends the call', async () => {
+  // Only the lock's name is too long.
+  const target = join(tmpdir(), 'x'.repeat(252))
+  await expect(makeOnce(target, () => Promise.resolve())).rejects.toThrow('ENAMETOOLONG')
+})

@@ -20,7 +20,7 @@ test('a script gets its arguments, the right Node.js and signals, and its exit c
   const node = join(folder, 'node_modules', runtimePaths()[0]!)
   for (const path of [dirname(node), join(folder, 'scripts')]) mkdirSync(path, { recursive: true })
   symlinkSync(process.execPath, node)
-  for (const name of ['install.mjs', 'run-script.mjs']) {
+  for (const name of ['install.mjs', 'run-script.mjs', 'why-not-written.mjs']) {
     copyFileSync(join(root, 'scripts', name), join(folder, 'scripts', name))
   }
   writeFileSync(join(folder, 'scripts/greet.ts'), SCRIPT)

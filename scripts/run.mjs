@@ -8,5 +8,5 @@ import { installSystemPackages } from './system-programs.mjs'
 const [name = '', ...args] = process.argv.slice(2)
 await installSystemPackages()
 // Whoever only packages the program needs no tools for development.
-installPackages({ toRun: name === 'package' })
+await installPackages({ toRun: name === 'package' })
 runScript(name, args)

@@ -20,5 +20,5 @@ if (reason) {
   process.exit(1)
 }
 
-installPackages({ toRun: true })
+await installPackages({ toRun: true })
 runScript('launch', args)

@@ -30,5 +30,5 @@ if (process.platform === 'linux') {
   if (!isInstalled && findMissing().some(name => name !== 'busybox')) process.exit(1)
 }
 
-installPackages()
+await installPackages()
 runScript('run-tests', process.argv.slice(2))
