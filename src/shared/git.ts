@@ -164,6 +164,8 @@ export interface FullGitStatus {
   unstaged: FileChange[]
   /** Null when HEAD is detached. */
   currentBranch: string | null
+  /** The id of the checked-out commit. Missing before the first one. */
+  headCommit?: string
   /** What is checked out without a branch. Missing before the first commit. */
   detachedHead?: DetachedHead
   /** Repositories in the folder that don't belong to this one, such as a clone. They are never staged. */

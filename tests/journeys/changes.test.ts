@@ -119,6 +119,14 @@ test('files are staged and committed, and a commit that fails keeps its message'
   await staged.getByRole('button', { name: 'Commit', exact: true }).click()
   await page.getByText('Committed').waitFor()
   expect(work.git('log', '-1', '--format=%s').trim()).toBe('Two files')
+
+  // What the person is reading stays when an agent commits it.
+  const text = page.locator('.monaco-diff-editor').getByText('typed: hello').first()
+  await changed.getByTitle('long.txt', { exact: true }).click()
+  await text.waitFor()
+  work.git('commit', '--quiet', '--message', 'agent', 'long.txt')
+  await page.getByRole('button', { name: /^long\.txt.*\(Committed\)/ }).waitFor()
+  await text.waitFor()
   expect(await accessibilityFaults(page, 'aside')).toEqual([])
 })
 

@@ -23,8 +23,14 @@ const REMOTE = 'refs/remotes/'
 
 /** The checked-out branch, once it has a commit. */
 export async function readCurrentBranch(git: GitRunner): Promise<string | null> {
-  const { stdout } = await git(['rev-parse', '--symbolic-full-name', 'HEAD']).catch(whenRefused({ stdout: '' }))
-  return stdout.startsWith(LOCAL) ? stdout.slice(LOCAL.length).trim() : null
+  return (await readHead(git)).branch
+}
+
+/** The checked-out commit and branch. Before the first commit there is neither. */
+export async function readHead(git: GitRunner): Promise<{ headCommit?: string; branch: string | null }> {
+  const { stdout } = await git(['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD']).catch(whenRefused({ stdout: '' }))
+  const [headCommit, name = ''] = stdout.trim().split('\n')
+  return { headCommit: headCommit || undefined, branch: name.startsWith(LOCAL) ? name.slice(LOCAL.length) : null }
 }
 
 /** What is checked out without a branch. Undefined before the first commit. */

@@ -151,6 +151,7 @@ test.each<[RepositoryState, Place]>([
   expect(status.staged.map(change)).toEqual(staged)
   expect(status.unstaged.map(change)).toEqual(unstaged)
   expect(status.currentBranch).toBe(isUnborn ? null : (head ?? null))
+  expect(status.headCommit).toBe(isUnborn ? undefined : repository.git('rev-parse', 'HEAD'))
   const shortId = expect.stringMatching(/^[0-9a-f]{7,}$/) as string
   const rebasing = state === 'amid a rebase' ? { rebasing: 'main' } : {}
   expect(status.detachedHead).toEqual(isUnborn || head ? undefined : { commit: shortId, ...rebasing })

@@ -2,7 +2,7 @@ import type { FileChange, FullGitStatus } from '#shared/git.ts'
 
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import type { IFileSystem } from '../../host/fs/index.ts'
-import { readCurrentBranch, readDetachedHead } from './branches.ts'
+import { readDetachedHead, readHead } from './branches.ts'
 import { mapStatus, parseChanges } from './changes.ts'
 import { foldChanges, foldUnstaged } from './folders.ts'
 import type { GitRunner } from './runner.ts'
@@ -77,10 +77,12 @@ export async function readFullStatus(git: GitRunner, ctx: IExecutionContext, fs:
   return { staged: foldChanges(staged), unstaged, ...checkedOut, ownRepositories, ...totals }
 }
 
-async function readCheckedOut(git: GitRunner): Promise<Pick<FullGitStatus, 'currentBranch' | 'detachedHead'>> {
-  const currentBranch = await readCurrentBranch(git)
-  const detachedHead = currentBranch === null ? await readDetachedHead(git) : undefined
-  return { currentBranch, ...(detachedHead && { detachedHead }) }
+type CheckedOut = Pick<FullGitStatus, 'currentBranch' | 'headCommit' | 'detachedHead'>
+
+async function readCheckedOut(git: GitRunner): Promise<CheckedOut> {
+  const { headCommit, branch } = await readHead(git)
+  const detachedHead = branch === null ? await readDetachedHead(git) : undefined
+  return { currentBranch: branch, ...(headCommit && { headCommit }), ...(detachedHead && { detachedHead }) }
 }
 
 /** What git's status does not tell about the files of a diff, by their paths. */

@@ -33,7 +33,7 @@ export function useDiffSides(target: DiffTarget): DiffSides | undefined {
     case 'pr':
       return mergeBase && { original: { path: oldPath, ref: mergeBase }, modified: { path, ref: modifiedRef } }
     default:
-      return { original: { path, ref: originalRef }, modified: { path, ref: modifiedRef } }
+      return { original: { path: target.oldPath ?? path, ref: originalRef }, modified: { path, ref: modifiedRef } }
   }
 }
 

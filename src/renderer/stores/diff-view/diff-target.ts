@@ -1,4 +1,4 @@
-import { commitRef, type FileChange, type GitRef, type ObjectRef } from '#shared/git.ts'
+import { commitRef, type ChangeStatus, type FileChange, type GitRef, type ObjectRef } from '#shared/git.ts'
 
 /** What is compared: a file on disk with HEAD, a staged file with HEAD, a pull request with its base, or two refs. */
 export type DiffGroup = 'disk' | 'staged' | 'pr' | 'git'
@@ -16,6 +16,15 @@ export interface DiffTarget {
   modifiedRef?: ObjectRef
   /** Set for the group "pr". */
   prNumber?: number
+}
+
+/** What the tab of a file compares it with. */
+export interface DiffComparison {
+  diffGroup: DiffGroup
+  originalRef: GitRef
+  modifiedRef?: ObjectRef
+  oldPath?: string
+  status?: ChangeStatus
 }
 
 /** What tells the diffs of a task apart, since a file has one tab for each kind of comparison. */

@@ -90,6 +90,29 @@ test('what was committed during a push is pushed after it, unless the person can
   await vi.waitFor(() => expect(ends).toHaveLength(3))
 })
 
+test('whose commit has changed a file is known, also while a hook runs after the commit', async () => {
+  const git = await openStore()
+  const changes = [change('both', 1)]
+  answers['git.getChangedFiles'] = () => Promise.resolve({ success: true, data: { changes } })
+  let finish = (_answer: unknown) => {}
+  answers['git.commit'] = () => new Promise(resolve => (finish = resolve))
+  const committed = git.commit('mine')
+  const after = { ...status, staged: [], unstaged: [], headCommit: 'c1' }
+  answers['git.getFullStatus'] = () => Promise.resolve({ success: true, data: after })
+  const reading = git.fullStatus.load()
+  await new Promise(resolve => setTimeout(resolve))
+  expect(git.headCommit).toBeUndefined()
+  finish({ success: true, data: { hash: 'c1' } })
+  await Promise.all([committed, reading])
+  expect(git.headCommit).toBe('c1')
+  const isOthers = (path: string, hash: string) => git.isChangedByOthers(path, 'c0', hash)
+  expect(await Promise.all([isOthers('both', 'c1'), isOthers('both', 'c2'), isOthers('other', 'c2')])).toEqual([
+    false,
+    true,
+    false,
+  ])
+})
+
 test('a failed request changes nothing', async () => {
   const git = await openStore()
   answers['git.revertFiles'] = () => Promise.reject(new Error('no line'))

@@ -30,13 +30,12 @@ export function afterCommit(status: FullGitStatus): FullGitStatus {
 }
 
 function withLists(
-  status: Pick<FullGitStatus, 'currentBranch' | 'ownRepositories'>,
+  status: Omit<FullGitStatus, 'staged' | 'unstaged'>,
   staged: FileChange[],
   unstaged: FileChange[],
 ): FullGitStatus {
-  const { currentBranch, ownRepositories } = status
   const totals = { totalAdded: sumOf('additions', staged), totalDeleted: sumOf('deletions', staged) }
-  return { currentBranch, ownRepositories, staged, unstaged, ...totals }
+  return { ...status, staged, unstaged, ...totals }
 }
 
 export function sumOf(count: 'additions' | 'deletions', changes: readonly FileChange[]): number {
