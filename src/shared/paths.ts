@@ -8,6 +8,18 @@ export function basenameFromAnyPath(path: string): string {
   return path.trim().split(/[/\\]/).findLast(Boolean) ?? ''
 }
 
+/** Whether two whole paths of any operating system, which a person may have typed, name the same folder. */
+export function isSamePath(one: string, other: string): boolean {
+  return toPlainPath(one) === toPlainPath(other)
+}
+
+function toPlainPath(path: string): string {
+  const typed = path.trim()
+  // Windows takes both slashes, and ignores case.
+  const isWindows = /^([a-z]:|\\\\)/i.test(typed)
+  return (isWindows ? typed.replaceAll('\\', '/').toLowerCase() : typed).replace(/\/+$/, '')
+}
+
 /** Whether a path is the folder itself or lies in it. */
 export function isWithin(path: string, folder: string): boolean {
   return `${path}/`.startsWith(folder.endsWith('/') ? folder : `${folder}/`)

@@ -1,5 +1,7 @@
 import type { ReactNode } from 'react'
 
+import { isSamePath } from '#shared/paths.ts'
+
 import {
   Field,
   FieldDescription,
@@ -24,11 +26,6 @@ interface PickExistingPanelProps {
   problem: string | undefined
   /** The top folder of the repository that the folder is in. */
   repository: string | undefined
-}
-
-function isSamePath(a: string, b: string): boolean {
-  const plain = (path: string) => path.trim().replaceAll('\\', '/').replace(/\/+$/, '')
-  return plain(a) === plain(b)
 }
 
 export function PickExistingPanel({ mode, directory, isGitOffered, problem, repository }: PickExistingPanelProps) {

@@ -22,12 +22,14 @@ async function addDroppedFolder(file: File): Promise<string | undefined> {
     const path = (await window.tolvan.getPathForFile(file)).trim()
     if (!path) return undefined
     name = basenameFromAnyPath(path)
-    const { isDirectory, isGitRepo, problem } = await rpc.projects.getLocalProjectPathStatus(path)
+    const { isDirectory, isGitRepo, rootPath = path, problem } = await rpc.projects.getLocalProjectPathStatus(path)
     if (!isDirectory) return refuse('Drop a folder to add it as a project.')
     if (!isGitRepo) return refuse(problem ?? `${name} is not a git repository.`)
+    // A folder in a repository stands for the whole repository.
+    const repository = { name: basenameFromAnyPath(rootPath), path: rootPath }
     return await getProjectManagerStore().createProject(
       { type: 'local' },
-      { mode: 'pick', name, path, initGitRepository: false },
+      { mode: 'pick', ...repository, initGitRepository: false },
     )
   } catch (error) {
     log.error('Failed to add dropped project:', error)

@@ -29,17 +29,18 @@ export const FIRST_PHASE: Record<ProjectCreationRequest['mode'], AdditionPhase> 
 
 /** Returns the path that the project's folder will have. */
 export function folderOf({ mode, path, name }: ProjectCreationRequest): string {
-  return mode === 'pick' ? path : `${path.replace(/\/$/, '')}/${name}`
+  return mode === 'pick' ? path : `${path.replace(/\/+$/, '')}/${name}`
 }
 
 /**
  * Runs all steps until the project is stored, and returns it. If one fails, the results of the earlier ones are kept. The
- * returned project has another id if its folder belongs to a known one. `enter` can throw to stop.
+ * returned project has another id if its folder belongs to a known one. Each step waits for `enter`, which can throw to
+ * stop.
  */
 export async function addProject(
   id: string,
   { kind, request }: ProjectAddition,
-  enter: (phase: AdditionPhase) => void,
+  enter: (phase: AdditionPhase) => Promise<void>,
 ): Promise<Project> {
   const { name } = request
   const path = folderOf(request)
@@ -48,7 +49,7 @@ export async function addProject(
     const repository = `${request.repositoryOwner}/${request.repositoryName}`
     const begun = unfinished.get(repository) ?? { url: await createRepository(request) }
     unfinished.set(repository, begun)
-    enter('cloning')
+    await enter('cloning')
     const place = `${connectionId ?? ''}:${path}`
     if (begun.clonedTo !== place || !(await isFolder(path, connectionId))) {
       orThrow(await rpc.github.cloneRepository(begun.url, path, connectionId))
@@ -59,7 +60,7 @@ export async function addProject(
   } else if (request.mode === 'clone') {
     orThrow(await rpc.github.cloneRepository(request.repositoryUrl, path, connectionId))
   }
-  enter('registering')
+  await enter('registering')
   const project = { id, path, name, initGitRepository: request.mode === 'pick' && request.initGitRepository }
   return connectionId === undefined
     ? rpc.projects.createLocalProject(project)

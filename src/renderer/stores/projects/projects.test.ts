@@ -113,6 +113,42 @@ test('a folder inside a known project opens that project', async () => {
   expect([[...manager.projects.keys()], navigation.place.projectId]).toEqual([['a', 'h'], 'a'])
 })
 
+test('adding a folder of a known project takes nothing away from it, whatever is cancelled', async () => {
+  await manager.load()
+  await becomes('a', 'ready')
+  await becomes('h', 'ready')
+  const before = [...manager.projects.values()].map(({ mountedProject }) => mountedProject)
+  const pick = { mode: 'pick', name: 'x' } as const
+  // The dialog has found out to which project the folder belongs.
+  expect(await manager.createProject(LOCAL, { ...pick, path: '/work/a/packages' }, 'a')).toBe('a')
+  const host = { type: 'ssh', connectionId: 'host' } as const
+  expect(await manager.createProject(host, { ...pick, path: '/work/h/' })).toBe('h')
+  for (const id of ['a', 'h']) manager.removeUnregisteredProject(id)
+  expect([...manager.projects.values()].map(({ mountedProject }) => mountedProject)).toEqual(before)
+  expect(main.asked('projects.createLocalProject').concat(main.asked('projects.createSshProject'))).toEqual([])
+})
+
+test('a folder that is added again right after "Cancel" stays', async () => {
+  const stored = new Map<string, string>()
+  main.answers['projects.createLocalProject'] = ({ id = '', path }) => {
+    stored.set(path, stored.get(path) ?? id)
+    return testProject(stored.get(path)!, { path })
+  }
+  main.answers['projects.deleteProject'] = id => {
+    for (const [path, each] of stored) if (each === id) stored.delete(path)
+  }
+  const { release } = main.hold('projects.createLocalProject')
+  const pick = { mode: 'pick', name: 'mono', path: '/work/mono' } as const
+  const cancelled = manager.createProject(LOCAL, pick, 'first')
+  await vi.waitFor(() => expect(main.asked('projects.createLocalProject')).toHaveLength(1))
+  manager.removeUnregisteredProject('first')
+  const adding = manager.createProject(LOCAL, pick, 'second')
+  release()
+  await Promise.all([cancelled, adding])
+  expect([...stored]).toEqual([['/work/mono', 'second']])
+  await becomes('second', 'ready')
+})
+
 test('a failed load of the list is retried', async () => {
   const answer = main.answers['projects.getProjects']!
   main.answers['projects.getProjects'] = () => Promise.reject(new Error('locked'))
@@ -179,9 +215,6 @@ test('the same path on two machines means two projects', async () => {
   const pick = { mode: 'pick', name: 'x', path: '/work/h' } as const
   expect(await manager.createProject({ type: 'ssh', connectionId: 'host' }, pick)).toBe('h')
   expect(await manager.createProject(LOCAL, { ...pick, path: '/work/a' })).toBe('a')
-  expect(await manager.createProject(LOCAL, { mode: 'clone', name: 'a', path: '/work', repositoryUrl: 'url' })).toBe(
-    'a',
-  )
   expect(manager.projects.size).toBe(2)
   // The parent folder of the new project is a project itself.
   const clone = { mode: 'clone', name: 'new', path: '/work/a/', repositoryUrl: 'url' } as const
@@ -190,6 +223,16 @@ test('the same path on two machines means two projects', async () => {
   expect(manager.projects.get(id)?.data).toMatchObject({ type: 'local', path: '/work/a/new' })
   expect(await added()).toMatchObject([{ type: 'local', strategy: 'clone', success: true }])
   await becomes(id, 'ready')
+})
+
+test('a clone never opens the project that has its folder already', async () => {
+  await manager.load()
+  const refusal = "destination path '/work/a' already exists and is not an empty directory."
+  main.answers['github.cloneRepository'] = () => ({ success: false, error: refusal })
+  const clone = { mode: 'clone', name: 'a', path: '/work', repositoryUrl: 'acme/a' } as const
+  await expect(manager.createProject(LOCAL, clone, 'c')).rejects.toThrow(refusal)
+  expect(manager.findProject(LOCAL, { ...clone, path: '/work//' })?.id).toBe('a')
+  expect([...manager.projects.keys()]).toEqual(['a', 'h', 'c'])
 })
 
 test('a new repository that cannot be cloned stays in the list with the error', async () => {
