@@ -153,6 +153,18 @@ test('the tree can be used by keyboard, and a search finds entries in closed fol
   await soon(() => page.evaluate(() => task.taskView.tabManager.activeFilePath)).toBe('src/deep/old.ts')
   await page.screenshot({ path: join(pictures, 'file-tree-search.png') })
   await page.getByPlaceholder('Search files...').fill('')
+
+  // A link to a folder leads into the tree, also while the sidebar is closed.
+  write('links.md', '[the old ones](src/deep/)')
+  await row('links.md').click()
+  await row('src').click()
+  await row('deep').waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Close sidebar' }).click()
+  await page.getByRole('link', { name: 'the old ones' }).press('Enter')
+  await page.locator('[role=treeitem][aria-selected=true]:focus', { hasText: 'deep' }).waitFor()
+  await row('old.ts').waitFor()
+  await page.screenshot({ path: join(pictures, 'file-tree-link.png') })
+  expect(await page.evaluate(() => task.taskView.tabManager.activeFilePath)).toBe('links.md')
 })
 
 test('files go to another project, and replace nothing there', async () => {

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 
 import type { FileNode } from '../../stores/files/index.ts'
+import type { ProvisionedTask } from '../../stores/tasks/index.ts'
+import { FileTreeView } from './file-tree-view.ts'
 import { copyNames } from './paths.ts'
 import { isPending, isUnlisted, pathsBetween, searchNodes, withPendingItem, type PendingNewItem } from './tree-rows.ts'
 
@@ -50,11 +52,19 @@ test('rows are selected in either direction, if both ends are visible', () => {
   expect(pathsBetween(ROWS, 'lib', 'gone')).toBeUndefined()
 })
 
-test('a search finds files and folders by name in all folders', () => {
+test('what lies in a copied folder is not copied once more', () => {
+  const view = new FileTreeView({ projectId: 'p', workspaceId: 'w' } as ProvisionedTask)
+  view.copy(['src/in', 'src/in/a', 'src/inner', 'z'])
+  expect(view.copiedPaths).toEqual(['src/in', 'src/inner', 'z'])
+})
+
+test('a search finds files and folders by name in all folders, or by a part of their path', () => {
   const nodes = new Map(
     [node('x/README.md'), node('x/reader', 'directory'), node('read/me')].map(each => [each.path, each]),
   )
   expect(searchNodes(nodes, 'rEaD').map(({ name }) => name)).toEqual(['reader', 'README.md'])
+  expect(searchNodes(nodes, 'X/re').map(({ path }) => path)).toEqual(['x/reader', 'x/README.md'])
+  expect(searchNodes(nodes, 'read/').map(({ path }) => path)).toEqual(['read/me'])
 })
 
 test('a path is only unlisted once all folders above it have loaded', () => {

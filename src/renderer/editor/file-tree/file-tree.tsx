@@ -35,6 +35,10 @@ const Panel = observer(({ task }: { task: ProvisionedTask }) => {
     () => autorun(() => workspace.files.setOpenedFolders([...taskView.editorView.expandedPaths])),
     [workspace, taskView],
   )
+  const { pendingFolder } = taskView
+  useEffect(() => {
+    if (pendingFolder !== null) view.showFolder(pendingFolder)
+  }, [view, pendingFolder])
   return (
     <section aria-label="Files" className="flex h-full flex-col">
       <header className="flex h-11 shrink-0 items-center pr-2 pl-3">

@@ -10,6 +10,7 @@ import { ContextMenuItem, ContextMenuSeparator } from '../../core/ui/index.ts'
 import type { FileNode } from '../../stores/files/index.ts'
 import { openFileInBrowser } from '../../task-workspace/file-actions/index.ts'
 import { folderOf, type FileTreeView } from './file-tree-view.ts'
+import { outermost } from './tree-rows.ts'
 
 const FILE_MANAGER = getResolvedLabel(getAppById('finder')!, PLATFORM)
 
@@ -108,6 +109,6 @@ const NodeMenu = observer(({ view, node }: { view: FileTreeView; node: FileNode 
 function CopyToProject({ view, paths, label }: SeveralMenuProps & { label: string }) {
   const { projectId, workspaceId, workspace } = view.task
   if (workspace.sshConnectionId !== undefined) return null
-  const open = () => showModal('copyToProjectModal', { sourcePaths: [...paths], projectId, workspaceId })
+  const open = () => showModal('copyToProjectModal', { sourcePaths: outermost(paths), projectId, workspaceId })
   return <ContextMenuItem onClick={open}>{label}</ContextMenuItem>
 }

@@ -12,6 +12,7 @@ import { FileEditor } from '../code-editor/index.ts'
 import { FileNotice, useMainFocus } from '../editors/index.ts'
 import { useZoom, ZoomBar } from '../zoom/index.ts'
 import { linkedPath, spellingsOf } from './linked-files.ts'
+import { openLinked } from './open-linked.ts'
 
 const MIN_ZOOM = 0.5
 const MAX_ZOOM = 3
@@ -58,8 +59,9 @@ function SourceToggle({ path, isSource, className }: SourceToggleProps) {
 }
 
 const MarkdownPreview = observer(({ path }: { path: string }) => {
-  const { projectId, workspaceId, taskView } = useProvisionedTask()
-  const { modelRootPath, openFile } = taskView.tabManager
+  const task = useProvisionedTask()
+  const { projectId, workspaceId, taskView } = task
+  const { modelRootPath } = taskView.tabManager
   const text = modelRegistry.getValue(buildMonacoModelPath(modelRootPath, path)) ?? ''
   const zoom = useZoom(MIN_ZOOM, MAX_ZOOM)
   const { ref: zoomRef } = zoom
@@ -88,9 +90,9 @@ const MarkdownPreview = observer(({ path }: { path: string }) => {
   const openPath = useCallback(
     (link: string) => {
       const target = linkedPath(path, spellingsOf(link).at(-1)!)
-      if (target !== undefined) openFile(target)
+      if (target !== undefined) void openLinked(task, target)
     },
-    [path, openFile],
+    [path, task],
   )
   /** The same keys as in the editor. */
   const onKeyDown = (event: KeyboardEvent) => {

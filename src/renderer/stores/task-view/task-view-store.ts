@@ -63,6 +63,8 @@ export class TaskViewStore {
   activeBrowserTabId = this.browserTabs[0]!.id
   /** An address that the browser panel should open next. */
   pendingBrowserUrl: string | null = null
+  /** The folder that the file tree should show next. */
+  pendingFolder: string | null = null
   readonly tabManager: TabManagerStore
   readonly terminalTabs: TerminalTabViewStore
   readonly diffView: DiffViewStore
@@ -184,6 +186,17 @@ export class TaskViewStore {
 
   clearPendingBrowserUrl(): void {
     this.pendingBrowserUrl = null
+  }
+
+  /** Shows a folder in the file tree. */
+  showFolder(path: string): void {
+    this.sidebarTab = 'files'
+    this.isSidebarCollapsed = false
+    this.pendingFolder = path
+  }
+
+  clearPendingFolder(): void {
+    this.pendingFolder = null
   }
 
   setBrowserTabs(tabs: BrowserTab[]): void {
