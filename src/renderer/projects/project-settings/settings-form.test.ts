@@ -86,14 +86,22 @@ test('empty scripts are no change, and patterns are stored as a list', async () 
   const rows = [{ name: '', command: '' }]
   form.change('customScripts', rows)
   expect([form.isDirty, form.values?.customScripts]).toEqual([false, rows])
-  form.change('customScripts', [
-    { name: 'Seed', command: 'npm run seed' },
-    { name: 'Half', command: ' ' },
-  ])
+  form.change('customScripts', [{ name: 'Seed', command: 'npm run seed' }, ...rows])
   form.change('preservePatterns', ' .env \n\n*.pem\n')
   await form.save()
   expect(file).toMatchObject({
     customScripts: [{ name: 'Seed', command: 'npm run seed' }],
     preservePatterns: ['.env', '*.pem'],
   })
+})
+
+test('a custom script without its name or command is not saved', async () => {
+  const seed = { name: 'Seed', command: 'npm run seed' }
+  form.change('customScripts', [seed, { name: 'Half', command: '' }])
+  expect(await form.save()).toBe(false)
+  expect(form.saveError).toEqual({ message: 'The script "Half" needs a command', field: 'customScripts' })
+  form.change('customScripts', [seed, { name: ' ', command: 'true' }])
+  expect(await form.save()).toBe(false)
+  expect(form.saveError).toEqual({ message: 'A custom script needs a name', field: 'customScripts' })
+  expect(file).not.toHaveProperty('customScripts')
 })

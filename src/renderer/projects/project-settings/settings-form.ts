@@ -12,6 +12,11 @@ export interface SettingsFile {
   write(settings: ProjectSettings): Promise<Result<undefined, Failure>>
 }
 
+interface SaveError {
+  message: string
+  field?: keyof FormValues
+}
+
 /**
  * The person's changes to a project's settings. Others, such as an agent or a pull, can change the file too. So when it
  * is saved, only the fields that were changed here are merged into its current content.
@@ -25,7 +30,7 @@ export class SettingsForm {
   isSaved = false
   /** Why the file could not be read. */
   loadError: string | undefined = undefined
-  saveError: { message: string; field?: keyof FormValues } | undefined = undefined
+  saveError: SaveError | undefined = undefined
   readonly #file: SettingsFile
 
   constructor(file: SettingsFile) {
@@ -84,11 +89,8 @@ export class SettingsForm {
   async save(): Promise<boolean> {
     const { values, changes: sent } = this
     if (this.isSaving || !this.isDirty || !values) return false
-    if (!values.provisionCommand !== !values.terminateCommand) {
-      const field = values.provisionCommand ? 'terminateCommand' : 'provisionCommand'
-      this.saveError = { message: 'A workspace provider needs both commands', field }
-      return false
-    }
+    this.saveError = findIncomplete(values, sent)
+    if (this.saveError) return false
     this.isSaving = true
     try {
       const current = settingsToForm(await this.#readAgain())
@@ -136,6 +138,17 @@ export class SettingsForm {
       this.stored = settingsToForm(settings)
     })
   }
+}
+
+function findIncomplete(values: FormValues, { customScripts = [] }: Partial<FormValues>): SaveError | undefined {
+  if (!values.provisionCommand !== !values.terminateCommand) {
+    const field = values.provisionCommand ? 'terminateCommand' : 'provisionCommand'
+    return { message: 'A workspace provider needs both commands', field }
+  }
+  const half = customScripts.find(({ name, command }) => !name.trim() !== !command.trim())
+  if (!half) return undefined
+  const message = half.name.trim() ? `The script "${half.name.trim()}" needs a command` : 'A custom script needs a name'
+  return { message, field: 'customScripts' }
 }
 
 function isSame<K extends keyof FormValues>(field: K, a: FormValues[K], b: FormValues[K] | undefined): boolean {
