@@ -178,12 +178,17 @@ test('a project’s repository serves its branches, also those of pull requests'
   const repository = openRepository('apart from its remote', folder)
   await projectController.createLocalProject({ id: 'p', name: 'Project', path: repository.path })
   const emit = vi.spyOn(events, 'emit')
-  const { renameBranch, fetchPrForReview, addRemote, fetch } = repositoryController
+  const { renameBranch, fetchPrForReview, addRemote, checkAddress, fetch } = repositoryController
 
   repository.git('branch', 'old')
   expect(await renameBranch('p', 'old', 'main')).toMatchObject({ error: { type: 'already_exists', name: 'main' } })
   expect(await renameBranch('p', 'old', 'new')).toMatchObject({ data: { remotePushed: false } })
   expect(await addRemote('p', 'origin', 'x')).toMatchObject({ error: { type: 'git_error' } })
+  const [reached, lost] = await Promise.all(
+    [repository.beside('remote').path, `${folder}/nowhere`].map(url => checkAddress('p', url)),
+  )
+  expect(reached).toMatchObject({ success: true })
+  expect(lost).toMatchObject({ error: { type: 'git_error', message: expect.stringContaining('nowhere') } })
   const pullRequest = () => fetchPrForReview('p', 7, 'theirs', '', false)
   expect(await pullRequest()).toMatchObject({ error: { type: 'not_found', prNumber: 7 } })
   repository.beside('remote').git('update-ref', 'refs/pull/7/head', 'main')
@@ -201,9 +206,9 @@ test('a project’s repository serves its branches, also those of pull requests'
 })
 
 test('a project that is not open has no repository', async () => {
-  const { getBranches, getRemotes, fetch, addRemote } = repositoryController
+  const { getBranches, getRemotes, fetch, addRemote, checkAddress } = repositoryController
   for (const read of [getBranches, getRemotes]) await expect(read('gone')).rejects.toThrow('The project is not open.')
-  for (const change of [fetch('gone'), addRemote('gone', 'x', 'y')]) {
+  for (const change of [fetch('gone'), addRemote('gone', 'x', 'y'), checkAddress('gone', 'y')]) {
     expect(await change).toEqual({ success: false, error: { type: 'not_found', message: 'The project is not open.' } })
   }
 })

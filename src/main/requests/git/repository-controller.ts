@@ -42,6 +42,18 @@ export const repositoryController = createRPCController({
     }
   },
 
+  /** Asks whether there is a repository at an address, before it becomes a remote. */
+  async checkAddress(projectId: string, url: string): Promise<Result<undefined, NotFound | Failure<'git_error'>>> {
+    const repository = projectManager.getProject(projectId)?.repository
+    if (!repository) return err(NOT_OPEN)
+    try {
+      await repository.checkAddress(url)
+      return ok()
+    } catch (error) {
+      return err({ type: 'git_error', message: explain(error) })
+    }
+  },
+
   async renameBranch(
     projectId: string,
     oldBranch: string,

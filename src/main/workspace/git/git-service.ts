@@ -412,6 +412,10 @@ export class GitService {
     return remotes.addRemote(this.#git, name, url)
   }
 
+  checkAddress(url: string): Promise<void> {
+    return remotes.checkAddress(this.#authGit, url)
+  }
+
   setRemoteUrl(name: string, url: string): Promise<void> {
     return remotes.setRemoteUrl(this.#git, name, url)
   }

@@ -48,6 +48,11 @@ export async function setRemoteUrl(git: GitRunner, name: string, url: string): P
   await git(['remote', 'set-url', '--', name, url]).finally(forgetRemotes)
 }
 
+/** Throws if there is no repository at this address, or if the person may not read it. */
+export async function checkAddress(authGit: GitRunner, url: string): Promise<void> {
+  await authGit(['ls-remote', '--', url, 'HEAD'], { timeout: PASSWORD_LIMIT_MS })
+}
+
 /** The default branch of a remote, if it is known locally. Git stores it when it clones. */
 export async function knownDefaultBranch(git: GitRunner, remote: string): Promise<string | undefined> {
   const prefix = `refs/remotes/${remote}/`

@@ -29,6 +29,7 @@ export class GitRepositoryService {
   readonly getRemotes: GitService['getRemotes'] = () => this.#git.getRemotes()
   readonly getRemotesOrThrow: GitService['getRemotesOrThrow'] = () => this.#git.getRemotesOrThrow()
   readonly addRemote: GitService['addRemote'] = (...args) => this.#git.addRemote(...args)
+  readonly checkAddress: GitService['checkAddress'] = url => this.#git.checkAddress(url)
   readonly setRemoteUrl: GitService['setRemoteUrl'] = (...args) => this.#git.setRemoteUrl(...args)
   readonly hasBranch: GitService['hasBranch'] = name => this.#git.hasBranch(name)
   readonly hasOwnCommits: GitService['hasOwnCommits'] = (...args) => this.#git.hasOwnCommits(...args)

@@ -1,5 +1,6 @@
 import { DEFAULT_REMOTE_NAME, findLocalBranch } from '#shared/git.ts'
 import { githubCloneUrl } from '#shared/github-repository.ts'
+import { ok } from '#shared/result.ts'
 
 import { rpc } from '../../core/rpc/index.ts'
 import type { RepositoryStore } from '../../stores/repository/index.ts'
@@ -32,6 +33,10 @@ export async function publishToRemote(target: Target, remote: NewRemote, progres
   const url = remote.kind === 'link' ? remote.url : await createRepository(remote, progress)
   const name = (await repository?.findConfiguredRemote())?.name ?? DEFAULT_REMOTE_NAME
   if (progress.remoteUrl !== url) {
+    // A wrong address would stay in the repository. A repository that was just created keeps its remote, because its
+    // name can't be taken twice.
+    const reached = remote.kind === 'link' ? await rpc.repository.checkAddress(projectId, url) : ok()
+    if (!reached.success) throw new Error(`Failed to reach this address: ${reached.error.message}`)
     const added = await rpc.repository.addRemote(projectId, name, url, progress.remoteUrl !== undefined)
     if (!added.success) throw new Error(`Failed to add remote: ${added.error.message}`)
     progress.remoteUrl = url

@@ -2,7 +2,7 @@ import { QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 
-import { ok } from '#shared/result.ts'
+import { err, ok } from '#shared/result.ts'
 
 import { expectLogged } from '../../../../tests/support/logs.ts'
 import '../../../../tests/support/still-page.ts'
@@ -87,4 +87,22 @@ test('the first remote also gets the branches to merge into, and a retry continu
   expect(main.asked('github.createRepository')).toHaveLength(1)
   expect(main.asked('repository.addRemote')).toHaveLength(1)
   expect(main.asked('git.publishBranch').map(([, , branch]) => branch)).toEqual(['main', 'develop', 'work'])
+})
+
+test('an address that does not answer is never stored as a remote', async () => {
+  main.answers['repository.checkAddress'] = () => err({ type: 'git_error', message: 'repository not found' })
+  main.answers['repository.fetch'] = () => ok()
+  show(() => showModal('addRemoteModal', { projectId: 'p', projectName: 'app', workspaceId: 'w', branchName: 'work' }))
+  fireEvent.click(button(/Link Existing/))
+  const field = await screen.findByRole('textbox', { name: 'Remote URL' })
+  fireEvent.change(field, { target: { value: 'https://git.example/ap' } })
+  fireEvent.click(button(/Publish/))
+  await screen.findByText('Failed to reach this address: repository not found')
+  const added = () => main.asked('repository.addRemote').map(([, , url]) => url)
+  expect(added()).not.toContain('https://git.example/ap')
+  main.answers['repository.checkAddress'] = () => ok()
+  fireEvent.change(field, { target: { value: 'https://git.example/app' } })
+  fireEvent.click(button(/Publish/))
+  await vi.waitFor(() => expect(modalStore.isOpen).toBe(false))
+  expect(added()).toContain('https://git.example/app')
 })
