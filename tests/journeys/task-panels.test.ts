@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -8,9 +8,10 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 
 import type { AppState } from '../../src/renderer/stores/app-state/app-state.ts'
 import { accessibilityFaults } from '../support/accessibility.ts'
+import { TestRepository } from '../support/repositories.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { waitFor } from '../support/wait-for.ts'
-import { addProject, createTask, STORES_PART, type TaskPlace } from '../support/window-stores.ts'
+import { addProject, createTask, showTask, STORES_PART, type TaskPlace } from '../support/window-stores.ts'
 
 declare const appState: AppState
 
@@ -159,4 +160,42 @@ test('the sidebar and the drawer have one size in all tasks', async () => {
   await page.setViewportSize({ width: 1400, height: 900 })
   await page.evaluate(place => appState.navigation.navigate('task', place), other)
   await waitFor('the sidebar to open', isOpen)
+})
+
+test('scripts that somebody writes into the settings file are in the drawer when it opens next', async () => {
+  const { page } = tolvan
+  const root = await showTask(tolvan, task)
+  const drawer = page.getByRole('region', { name: 'Terminal drawer' })
+  const setDrawerOpen = (isOpen: boolean) =>
+    page.evaluate(
+      ([{ projectId, taskId }, wanted]) => {
+        const { taskManager } = appState.projects.projects.get(projectId)!.mountedProject!
+        taskManager.tasks.get(taskId)!.provisionedTask!.taskView.setTerminalDrawerOpen(wanted)
+      },
+      [task, isOpen] as const,
+    )
+  await setDrawerOpen(false)
+  await drawer.waitFor({ state: 'hidden' })
+  const customScripts = [{ name: 'Count', command: 'echo $((6 * 7)) scripts' }]
+  writeFileSync(join(root, '.tolvan.json'), JSON.stringify({ customScripts }))
+  await setDrawerOpen(true)
+  await drawer.getByRole('region', { name: 'Scripts' }).getByRole('button', { name: 'Run' }).click()
+  await drawer.locator('.xterm-rows').getByText('42 scripts').waitFor()
+})
+
+test('the project settings name the remote that is used, and the script that lacks its command', async () => {
+  const { page } = tolvan
+  const repository = new TestRepository(join(folder, 'app'))
+  repository.git('remote', 'add', 'upstream', repository.path)
+  repository.git('fetch', '--quiet', 'upstream')
+  await page.evaluate(({ projectId }) => appState.navigation.navigate('project', { projectId }), task)
+  await page.getByRole('navigation', { name: 'Project' }).getByRole('button', { name: 'Settings' }).click()
+  await page.getByRole('button', { name: 'Advanced options' }).click()
+  await page.getByRole('combobox', { name: 'Remote' }).getByText('upstream').waitFor()
+  await page.getByRole('button', { name: 'Add script' }).click()
+  await page.getByRole('textbox', { name: 'Name', exact: true }).last().fill('Seed')
+  await page.getByRole('button', { name: /^Save/ }).click()
+  await page.getByRole('alert').getByText('The script "Seed" needs a command').waitFor()
+  await page.locator('[aria-label=Command][aria-invalid=true]').scrollIntoViewIfNeeded()
+  await page.screenshot({ path: join(pictures, 'project-settings-script.png') })
 })

@@ -291,6 +291,18 @@ test('the scripts of a workspace have their terminals and show which of them run
   workspaceRegistry.reloadLifecycleScripts(project.id)
   await vi.waitFor(() => expect(scripts.tabs[0]!.data.command).toBe('true'))
   expect(scripts.activeTab).toBe(run)
+
+  // A running script stays until it has ended, even if it is no longer in the settings.
+  const again = terminalsController.runLifecycleScript({ ...place, type: 'run' })
+  run!.markRunning(again)
+  await again
+  folder.write({ '.tolvan.json': JSON.stringify({ scripts: { setup: 'true' } }) })
+  await scripts.reload()
+  await soon('Setup false', 'lint false', 'Run true')
+  expect(scripts.activeTab).toBe(run)
+  ptySessionRegistry.get(run!.session.sessionId)!.write('\x04')
+  await soon('Setup false', 'lint false')
+  expect(scripts.activeTab?.data.type).toBe('setup')
   stop()
 })
 

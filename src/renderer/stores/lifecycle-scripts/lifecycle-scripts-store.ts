@@ -1,4 +1,4 @@
-import { makeAutoObservable, onBecomeObserved, runInAction } from 'mobx'
+import { makeAutoObservable, onBecomeObserved, runInAction, when } from 'mobx'
 
 import type { ProjectSettings } from '#shared/project-settings.ts'
 import { createScriptTerminalId } from '#shared/script-terminal-id.ts'
@@ -19,6 +19,8 @@ export class LifecycleScriptsStore {
   readonly #running: RunningScripts
   /** Undefined when the next call must load. */
   #loading: Promise<void> | undefined
+  /** Stop waiting for the end of scripts that are no longer in the settings. */
+  #stopWaiting: (() => void)[] = []
   /** Number of the latest load. Results of earlier ones are ignored. */
   #latestLoad = 0
 
@@ -44,7 +46,10 @@ export class LifecycleScriptsStore {
     return this.#loading
   }
 
-  /** Call this when the settings have changed. Unchanged scripts keep their terminals. */
+  /**
+   * Call this when the settings may have changed. Unchanged scripts keep their terminals, and so does one that is
+   * running, until it has ended. Otherwise nobody could stop it.
+   */
   reload(): Promise<void> {
     this.#loading = undefined
     return this.load()
@@ -75,13 +80,14 @@ export class LifecycleScriptsStore {
   dispose(): void {
     this.#latestLoad++
     this.#loading = Promise.resolve()
-    this.#show([])
+    for (const stop of this.#stopWaiting.splice(0)) stop()
+    for (const id of this.scripts.keys()) this.#remove(id)
   }
 
   async #load(): Promise<void> {
     const load = ++this.#latestLoad
     try {
-      const data = await this.#read()
+      const [data] = await Promise.all([this.#read(), this.#running.load()])
       if (load !== this.#latestLoad) return
       runInAction(() => this.#show(data))
     } catch (error) {
@@ -102,20 +108,30 @@ export class LifecycleScriptsStore {
   }
 
   #show(scripts: ScriptData[]): void {
-    const ids = new Set(scripts.map(({ id }) => id))
-    for (const [id, script] of this.scripts) {
-      if (ids.has(id)) continue
-      script.dispose()
-      this.scripts.delete(id)
-    }
     for (const data of scripts) {
       if (this.scripts.has(data.id)) continue
       const script = new LifecycleScriptStore(data, this.#projectId, this.#workspaceId, this.#running)
       this.scripts.set(data.id, script)
       script.session.connect().catch(() => {})
     }
-    this.tabOrder = [...ids]
+    const listed = new Set(scripts.map(({ id }) => id))
+    const others = [...this.scripts].filter(([id]) => !listed.has(id))
+    this.tabOrder = [...listed, ...others.map(([id]) => id)]
+    for (const stop of this.#stopWaiting.splice(0)) stop()
+    this.#stopWaiting = others.map(([id, script]) =>
+      when(
+        () => !script.isRunning,
+        () => this.#remove(id),
+      ),
+    )
     if (!this.activeTab) this.activeTabId = this.tabOrder[0]
+  }
+
+  #remove(id: string): void {
+    this.scripts.get(id)?.dispose()
+    this.scripts.delete(id)
+    this.tabOrder = this.tabOrder.filter(each => each !== id)
+    if (this.activeTabId === id) this.activeTabId = this.tabOrder[0]
   }
 }
 

@@ -18,6 +18,11 @@ export class RunningScripts {
     )
   }
 
+  /** Learns what has begun or ended while nobody observed the list. */
+  load(): Promise<void> {
+    return this.#ids.load()
+  }
+
   has(id: string): boolean {
     return this.#ids.data?.includes(id) ?? false
   }
