@@ -53,7 +53,8 @@ test('rows are selected in either direction, if both ends are visible', () => {
 })
 
 test('what lies in a copied folder is not copied once more', () => {
-  const view = new FileTreeView({ projectId: 'p', workspaceId: 'w' } as ProvisionedTask)
+  const place: object = { projectId: 'p', workspaceId: 'w' }
+  const view = new FileTreeView(place as ProvisionedTask)
   view.copy(['src/in', 'src/in/a', 'src/inner', 'z'])
   expect(view.copiedPaths).toEqual(['src/in', 'src/inner', 'z'])
 })
