@@ -13,13 +13,12 @@ function isPanelLoading(): boolean {
  * editor.
  */
 export function focusSidebarList(): void {
-  const held = document.activeElement
   const end = performance.now() + LOADING_MS
   const over = new AbortController()
   // Somebody who types on or clicks elsewhere does not wait for the list any more.
   for (const name of ['keydown', 'pointerdown'])
     addEventListener(name, () => over.abort(), { capture: true, signal: over.signal })
-  const look = (wasLoading: boolean) => {
+  const look = (held: Element | null, wasLoading: boolean) => {
     if (over.signal.aborted) return
     const rows = document.querySelectorAll<HTMLElement>(
       'aside :is([role=tree], [role=list], ul) :is([tabindex="0"], li > button:not([tabindex]))',
@@ -28,13 +27,14 @@ export function focusSidebarList(): void {
     const isLoading = performance.now() < end && isPanelLoading()
     // The rows of a list can appear one frame after it. Whatever is listed later must not take the focus any more.
     if (!shown && (isLoading || wasLoading) && [held, document.body].includes(document.activeElement)) {
-      requestAnimationFrame(() => look(isLoading))
+      requestAnimationFrame(() => look(held, isLoading))
       return
     }
     over.abort()
     shown?.focus()
   }
-  look(true)
+  // By then the sidebar is open, and the command palette has returned the focus.
+  requestAnimationFrame(() => look(document.activeElement, true))
 }
 
 /** Moves the focus from the right sidebar to the content of the active tab. */

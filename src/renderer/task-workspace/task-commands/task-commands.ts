@@ -53,7 +53,7 @@ function viewCommands({ taskView }: ProvisionedTask): Command[] {
   const show = (tab: TaskSidebarTab) => () => {
     taskView.setSidebarTab(tab)
     taskView.setSidebarCollapsed(false)
-    requestAnimationFrame(() => focusSidebarList())
+    focusSidebarList()
   }
   return [
     {
