@@ -22,20 +22,20 @@ const POSITION_CLASSES: Record<ModalPosition, string> = {
 }
 
 interface Shown {
-  /** Used as the key of each dialog, so that it starts with a new state even after one of the same kind. */
+  /** The key of each dialog, so that it starts with a new state even after one of the same kind. */
   count: number
   entry: { component: ComponentType<object>; size: ModalSize; position: ModalPosition }
   args: object
 }
 
 /** Suspends until the content has loaded, so that the focus can be set inside it when the dialog opens. */
-function Frame({ count, entry: { component: Content, size, position }, args, place }: Shown & { place: ModalStore }) {
+function Frame({ entry: { component: Content, size, position }, args, place }: Shown & { place: ModalStore }) {
   const code = preload(Content)
   if (code) use(code)
   return (
     <DialogContent className={cn('data-nested-dialog-open:opacity-0', SIZE_CLASSES[size], POSITION_CLASSES[position])}>
       <ModalStoreContext value={place}>
-        <Content key={count} {...args} />
+        <Content {...args} />
       </ModalStoreContext>
       <ModalRenderer place={place.above} />
     </DialogContent>
@@ -49,8 +49,10 @@ export const ModalRenderer = observer(({ place = modalStore }: { place?: ModalSt
   // Keeps the last dialog, which is still visible while it fades out.
   const [last, setLast] = useState<Shown>()
   if (entry && args && args !== last?.args) setLast({ count: (last?.count ?? 0) + 1, entry, args })
-  // Deferred, so that the previous dialog stays until the code of the next one has loaded.
-  const shown = useDeferredValue(last)
+  // The previous dialog stays until the code of the next one has loaded. Otherwise the next one appears at once, so that
+  // keys in between don't reach what had the focus before, such as an agent.
+  const previous = useDeferredValue(last)
+  const shown = last && preload(last.entry.component) ? previous : last
   return (
     <Dialog
       open={args !== null && args === shown?.args}
@@ -59,7 +61,8 @@ export const ModalRenderer = observer(({ place = modalStore }: { place?: ModalSt
         if (!isOpen && !(isPassive && place.closeGuardActive)) place.closeModal()
       }}
     >
-      <Suspense>{shown && <Frame {...shown} place={place} />}</Suspense>
+      {/* With the key, the focus moves into the next dialog also when it replaces one that is open. */}
+      <Suspense>{shown && <Frame key={shown.count} {...shown} place={place} />}</Suspense>
     </Dialog>
   )
 })

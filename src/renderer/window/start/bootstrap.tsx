@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client'
 import { ErrorBoundary, ErrorFallback } from '../../core/errors/index.ts'
 import { keepFocus } from '../../core/focus/index.ts'
 import { log } from '../../core/log/index.ts'
+import { modalRegistry } from '../../core/modals/index.ts'
 import { wireModelRegistryInvalidation, wireQueryInvalidation } from '../../core/query-cache/index.ts'
 import { readFirstSettings } from '../../core/settings/index.ts'
 import { onThemeApplied } from '../../core/theme/index.ts'
@@ -61,6 +62,9 @@ function keepLastMoment(): void {
 /** A start that takes longer, for example because the system asks to unlock the keyring, shows that it goes on. */
 const PATIENCE_MS = 1000
 
+/** Shortcuts open these dialogs, and people type on at once. */
+const TYPED_INTO = ['commandPaletteModal', 'taskModal', 'createConversationModal'] as const
+
 /** Starts the window. */
 export async function bootstrap(): Promise<void> {
   const root = createRoot(document.getElementById('root')!)
@@ -97,6 +101,7 @@ export async function bootstrap(): Promise<void> {
     account.start()
     githubConnection.start()
     updateStore.start()
+    for (const id of TYPED_INTO) preload(modalRegistry[id]!.component)?.catch(() => {})
   })
   taskReaper.start(appState.projects)
 }
