@@ -10,7 +10,7 @@ import { accessibilityFaults } from '../support/accessibility.ts'
 import { TestRepository } from '../support/repositories.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { PATIENCE_MS } from '../support/wait-for.ts'
-import { addProject, createTask, showTask, STORES_PART, type TaskPlace } from '../support/window-stores.ts'
+import { addProject, createTask, keptText, showTask, STORES_PART, type TaskPlace } from '../support/window-stores.ts'
 
 declare const task: ProvisionedTask
 
@@ -94,8 +94,9 @@ test('what was typed is there again after a crash, marked as not saved', async (
   await openFile('crash.txt')
   await soon(lines).toEqual(['one'])
   await page.locator('.monaco-editor.focused').waitFor()
+  const kept = () => keptText(tolvan, 'crash.txt')
   await page.keyboard.type('typed ')
-  await new Promise(resolve => setTimeout(resolve, 3000))
+  await soon(kept).toBe('typed one')
   await tolvan.kill()
   await tolvan.restart()
   ;({ page } = tolvan)
@@ -103,16 +104,11 @@ test('what was typed is there again after a crash, marked as not saved', async (
   // A tab is not restored if the window ended so soon after it was opened.
   await openFile('crash.txt')
   await soon(lines).toEqual(['typed one'])
-  const [projectId, workspaceId] = await page.evaluate(() => [task.projectId, task.workspaceId])
-  const isKept = async () => {
-    const buffers: { filePath: string }[] = await tolvan.invoke('editorBuffer.listBuffers', projectId, workspaceId)
-    return buffers.some(({ filePath }) => filePath === 'crash.txt')
-  }
-  expect(await isKept()).toBe(true)
+  expect(await kept()).toBe('typed one')
   expect(await page.evaluate(() => task.taskView.editorView.hasUnsavedText('crash.txt'))).toBe(true)
   await page.locator('.view-line').click()
   await press('Control+S')
-  await soon(isKept).toBe(false)
+  await soon(kept).toBe(undefined)
   expect(read('crash.txt')).toBe('typed one')
 })
 

@@ -11,6 +11,7 @@ import type { CreateTaskParams } from '#shared/tasks.ts'
 
 import { taskForAgent, writeAgent } from '../support/agent.ts'
 import { processesOf } from '../support/processes.ts'
+import { chooseSeed, createRandom } from '../support/random.ts'
 import { TestRepository } from '../support/repositories.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { PATIENCE_MS } from '../support/wait-for.ts'
@@ -19,6 +20,7 @@ const folder = mkdtempSync(join(tmpdir(), 'tolvan-many-tasks-'))
 const home = join(folder, 'home')
 /** All programs of tasks are started from this folder, by which they are recognised. */
 const bin = join(home, 'bin')
+const seed = chooseSeed()
 let tolvan: Tolvan
 
 beforeAll(async () => {
@@ -81,7 +83,8 @@ test('thirty tasks are created at once', async () => {
   for (const { path } of places) expect(readdirSync(path)).toContain('.tolvan.json')
 })
 
-test('a task can be deleted at any moment of its creation', async () => {
+test(`a task can be deleted at any moment of its creation (seed ${seed})`, async () => {
+  const random = createRandom(seed)
   const { id: projectId, repository } = await openProject('hasty', { scripts: { setup: `sh ${bin}/wait` } })
   const start = Date.now()
   await create(projectId, 'whole')
@@ -91,7 +94,7 @@ test('a task can be deleted at any moment of its creation', async () => {
   const createAndDelete = async (id: string) => {
     const creation = create(projectId, id).catch(() => {})
     // So many creations at once take longer than a single one.
-    await sleep(Math.random() * 4 * duration)
+    await sleep(random() * 4 * duration)
     await tolvan.invoke('tasks.deleteTask', projectId, id)
     await creation
   }
@@ -100,7 +103,7 @@ test('a task can be deleted at any moment of its creation', async () => {
   await expectNothingLeft(repository)
 })
 
-test('agents inside tmux outlive the program, which then shows again what each is doing', async () => {
+test(`agents inside tmux outlive the program, which then shows again what each is doing (seed ${seed})`, async () => {
   const { id: projectId, repository } = await openProject('lasting', { tmux: true })
   const ids = ['a', 'b', 'c', 'd', 'e']
   const told = (id: string, type: string) =>
@@ -115,7 +118,7 @@ test('agents inside tmux outlive the program, which then shows again what each i
 
   // The program is killed while it creates other tasks.
   const interrupted = ['f', 'g', 'h'].map(id => create(projectId, id).catch(() => {}))
-  await sleep(Math.random() * 1000)
+  await sleep(createRandom(seed)() * 1000)
   await tolvan.kill()
   await Promise.all(interrupted)
   await tolvan.restart()

@@ -12,7 +12,7 @@ import { listenIn, writeListeningAgent } from '../support/listening-agent.ts'
 import { TestRepository } from '../support/repositories.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
 import { PATIENCE_MS, waitFor } from '../support/wait-for.ts'
-import { addProject, createTask, showTask, STORES_PART, type TaskPlace } from '../support/window-stores.ts'
+import { addProject, createTask, keptText, showTask, STORES_PART, type TaskPlace } from '../support/window-stores.ts'
 
 declare const appState: AppState
 declare const task: ProvisionedTask
@@ -88,17 +88,6 @@ test('a diff that closes by itself does not give the keyboard to an agent', asyn
   await soon(() => (heard += hear())).toBe('yes')
 })
 
-/** The text of a file that was typed and not saved, as it is stored for the next start. */
-async function keptText(path: string): Promise<string | undefined> {
-  const [projectId, workspaceId] = await page.evaluate(() => [task.projectId, task.workspaceId])
-  const texts: { filePath: string; content: string }[] = await tolvan.invoke(
-    'editorBuffer.listBuffers',
-    projectId,
-    workspaceId,
-  )
-  return texts.find(({ filePath }) => filePath === path)?.content
-}
-
 /** Types a word a time, and lets the agent do something in the middle of each few words. Returns the whole text. */
 async function typeDuring(steps: (() => void)[]): Promise<string> {
   let typed = ''
@@ -132,7 +121,7 @@ test('what is typed in a diff stays there, whatever the agent does with the file
   write('text.txt', 'one\ntwo\n')
   await openDiff('text.txt')
   const text = await typeDuring(works('text.txt'))
-  await soon(() => keptText('text.txt')).toContain(text)
+  await soon(() => keptText(tolvan, 'text.txt')).toContain(text)
 
   write('comment.txt', 'one\ntwo\n')
   await openDiff('comment.txt')
@@ -149,7 +138,7 @@ test('what is typed in a diff stays there, whatever the agent does with the file
   copy.commit('without it')
   await page.waitForFunction(() => task.workspace.git.fileChanges.every(each => each.path !== 'cursor.txt'))
   await page.keyboard.type('typed')
-  await soon(() => keptText('cursor.txt')).toContain('typed')
+  await soon(() => keptText(tolvan, 'cursor.txt')).toContain('typed')
   expect(hear()).toBe('')
 })
 

@@ -6,3 +6,11 @@ export function createRandom(seed: number): () => number {
   let state = (seed * 7919 + 104_729) % MODULUS
   return () => (state = (state * 48_271) % MODULUS) / MODULUS
 }
+
+/**
+ * Returns another seed each time, for what may happen at any moment. The test's name must contain it, so that a failure
+ * can be repeated: `SEED=7 npx vitest run many-tasks`.
+ */
+export function chooseSeed(): number {
+  return Number(process.env.SEED ?? Math.floor(Math.random() * 10_000))
+}

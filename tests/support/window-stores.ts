@@ -80,3 +80,10 @@ export async function showTask({ page }: Tolvan, place: TaskPlace): Promise<stri
   await page.waitForFunction(find, place)
   return page.evaluate(() => task.path)
 }
+
+/** The text of a file in the shown task that was typed and not saved, as it is stored for the next start. */
+export async function keptText({ page, invoke }: Tolvan, path: string): Promise<string | undefined> {
+  const place = await page.evaluate(() => [task.projectId, task.workspaceId])
+  const texts: { filePath: string; content: string }[] = await invoke('editorBuffer.listBuffers', ...place)
+  return texts.find(({ filePath }) => filePath === path)?.content
+}

@@ -8,7 +8,10 @@ import type { Readable } from 'node:stream'
 import { parse } from 'smol-toml'
 import { expect, onTestFinished, test } from 'vitest'
 
+import { chooseSeed, createRandom } from '../../../../tests/support/random.ts'
+
 const SAVES = Number(process.env.SAVES ?? 20)
+const seed = chooseSeed()
 
 /** Saves one server after the other, and prints a line after each. */
 const SAVER = `
@@ -26,9 +29,11 @@ const SAVER = `
 /** Adds keys to its settings, as a running agent does, and prints each one after it was written. */
 const AGENT = `
   import { readFileSync, renameSync, writeFileSync, writeSync } from 'node:fs'
+  import { createRandom } from ${JSON.stringify(join(import.meta.dirname, '../../../../tests/support/random.ts'))}
+  const random = createRandom(${seed})
   const file = process.env.HOME + '/.claude.json'
   for (;;) {
-    await new Promise(resolve => setTimeout(resolve, Math.random() * 200))
+    await new Promise(resolve => setTimeout(resolve, random() * 200))
     const key = 'k' + performance.now()
     writeFileSync(file + '.agent', JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), [key]: 1 }))
     renameSync(file + '.agent', file)
@@ -36,7 +41,8 @@ const AGENT = `
   }
 `
 
-test('a program that is killed while it saves servers harms no file of an agent, also while the agent writes it', async () => {
+test(`a program that is killed while it saves servers harms no file of an agent, also while the agent writes it (seed ${seed})`, async () => {
+  const random = createRandom(seed)
   const home = mkdtempSync(join(tmpdir(), 'tolvan-mcp-crash-'))
   const read = (file: string) => readFileSync(join(home, file), 'utf8')
   onTestFinished(() => rmSync(home, { recursive: true }))
@@ -56,10 +62,10 @@ test('a program that is killed while it saves servers harms no file of an agent,
   for (let saves = 0; saves < SAVES;) {
     const saver = start(SAVER)
     const lines = collectLines(saver)
-    const wanted = 1 + Math.floor(Math.random() * 10)
+    const wanted = 1 + Math.floor(random() * 10)
     while (lines.length < wanted) await once(saver.stdout, 'data')
     // At any moment of the next save.
-    await new Promise(resolve => setTimeout(resolve, Math.random() * 20))
+    await new Promise(resolve => setTimeout(resolve, random() * 20))
     await kill(saver)
     saves += lines.length
     expect(JSON.parse(read('.claude.json'))).toHaveProperty('first')
