@@ -50,7 +50,7 @@ export const AGENTS = {
     hookFile: '.claude/settings.local.json',
     hooksReportAll: true,
     keepsLineFeeds: true,
-    mcp: { files: ['.claude.json'], key: 'mcpServers' },
+    mcp: { files: ['.claude.json'], key: 'mcpServers', fileOption: '--mcp-config' },
     skills: { configFolder: '.claude', folder: '.claude/skills' },
     repositorySettings: ['.claude', '.claude-plugin'],
     position: { offered: 2, listed: 1 },

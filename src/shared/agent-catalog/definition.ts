@@ -83,6 +83,8 @@ export interface AgentRecord {
     files: string[]
     /** The key at the top of the file under which the servers are listed. It can contain a dot. */
     key: string
+    /** The option that names another file with servers. */
+    fileOption?: string
   }
   /** Where the agent looks for skills. Both folders are relative to the home folder. */
   skills?: {

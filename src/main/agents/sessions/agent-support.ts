@@ -51,8 +51,11 @@ export interface AgentSupport {
   ): Pick<HookConfigWriter, 'writeForProvider'>
   /** Tolvan's own folder, from which agents load plugins. */
   ownFolder?: string
-  /** Puts the project's MCP servers into the folder. */
-  writeProjectMcp?(folder: ProjectFolder): Promise<void>
+  /**
+   * Puts the project's MCP servers into the folder. If that cannot be, it returns a file of `ownFolder` with them, for
+   * agents that take one.
+   */
+  writeProjectMcp?(folder: ProjectFolder, ownFolder?: string): Promise<string | undefined>
   /** Puts the project's skills into the folder. */
   writeProjectSkills?(folder: ProjectFolder): Promise<void>
   /** Reads an agent's state from what it prints. */

@@ -261,6 +261,13 @@ describe('agents on this machine', () => {
     await eventually(() => expect(runs()).toHaveLength(1))
   })
 
+  test('get a file with the project’s MCP servers that their folder must not contain', async () => {
+    Object.assign(support, { writeProjectMcp: async () => '/own/servers.json' })
+    agentDoes(WAIT)
+    await provider.startSession(testConversation('c'), undefined, false, 'hello')
+    await eventually(() => expect(runs()[0]).toMatch(/\[--mcp-config=\/own\/servers\.json\].*\[hello\]$/))
+  })
+
   test.each([
     { length: 25_000, tmux: true },
     { length: 100_000, tmux: false },

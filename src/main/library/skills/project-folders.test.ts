@@ -6,6 +6,7 @@ import {
   readFileSync,
   realpathSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
@@ -199,6 +200,24 @@ describe('in a folder', () => {
     expectLogged(/because git tracks that file/)
     await writeProjectMcp(folder)
     expect(status()).toBe('')
+  })
+
+  test('servers that must not be written into a folder are in a file that only the person may read', async () => {
+    const ownFolder = join(root, 'own')
+    await saveServer('docs', ['p'])
+    expect(await writeProjectMcp(folder, ownFolder)).toBeUndefined()
+    expect(existsSync(ownFolder)).toBe(false)
+    repository.git('add', '--force', '.mcp.json')
+    expect(await writeProjectMcp({ ...folder, isHeldBack: () => true }, ownFolder)).toBeUndefined()
+    expect(existsSync(ownFolder)).toBe(false)
+
+    expectLogged(/because git tracks that file/)
+    const file = (await writeProjectMcp(folder, ownFolder))!
+    const listed = () => JSON.parse(readFileSync(file, 'utf8')).mcpServers
+    expect([listed(), statSync(file).mode & 0o777]).toEqual([{ docs: entry }, 0o600])
+    await mcp.removeServer({ name: 'docs', transport: 'stdio', providers: [], projectIds: ['p'] })
+    expect(await writeProjectMcp(folder, ownFolder)).toBeUndefined()
+    expect(listed()).toEqual({})
   })
 
   test('links to skills come and go with their project, and those of others stay', async () => {
