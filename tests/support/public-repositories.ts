@@ -11,7 +11,11 @@ export async function startPublicRepositories() {
   const repositories = new Map<string, Map<string, Files>>()
   let limitedUntil = 0
 
-  const filesOf = (owner = '', repo = '', ref = '') => repositories.get(`${owner}/${repo}`.toLowerCase())?.get(ref)
+  const refsOf = (owner = '', repo = '') =>
+    repositories.get(`${owner}/${repo}`.toLowerCase()) ?? new Map<string, Files>()
+  const defaultBranch = (owner?: string, repo?: string) => refsOf(owner, repo).keys().next().value ?? ''
+  const filesOf = (owner?: string, repo?: string, ref = '') =>
+    refsOf(owner, repo).get(ref === 'HEAD' ? defaultBranch(owner, repo) : ref)
 
   const respond = ({ path: address }: ServiceRequest): ServiceReply => {
     const { pathname, searchParams } = new URL(address, 'http://github')
@@ -30,7 +34,9 @@ export async function startPublicRepositories() {
     const [owner, repo, kind, ...path] = rest
     const found =
       kind === 'contents'
-        ? listFolder(filesOf(owner, repo, 'main'), path.filter(Boolean).join('/'), `${service.url}/${owner}/${repo}`)
+        ? listFolder(filesOf(owner, repo, 'HEAD'), path.filter(Boolean).join('/'), (view, name) =>
+            [service.url, owner, repo, view, defaultBranch(owner, repo), name].join('/'),
+          )
         : searchParams.has('recursive') && listTree(filesOf(owner, repo, path[1]))
     return found ? { body: found } : { status: 404, body: { message: 'Not Found' } }
   }
@@ -42,7 +48,7 @@ export async function startPublicRepositories() {
       TOLVAN_GITHUB_API_URL: service.url,
       TOLVAN_GITHUB_RAW_URL: service.url,
     },
-    /** Sets the files of a repository such as "acme/skills", on its branch `main` or in a commit. */
+    /** Sets the files of a repository such as "acme/skills", on a branch or in a commit. The first is its default one. */
     put(repository: string, files: Files, ref = 'main') {
       const name = repository.toLowerCase()
       repositories.set(name, new Map([...(repositories.get(name) ?? []), [ref, files]]))
@@ -54,7 +60,7 @@ export async function startPublicRepositories() {
   }
 }
 
-function listFolder(files: Files = {}, folder: string, page: string) {
+function listFolder(files: Files = {}, folder: string, pageOf: (view: string, name: string) => string) {
   if (folder in files) return { name: folder, type: 'file' }
   const prefix = folder && `${folder}/`
   const inside = Object.keys(files).filter(path => path.startsWith(prefix))
@@ -62,7 +68,7 @@ function listFolder(files: Files = {}, folder: string, page: string) {
   const names = new Map(inside.map(path => path.slice(prefix.length).split('/')).map(([name, ...more]) => [name, more]))
   return [...names].map(([name, more]) => {
     const [type, view] = more.length > 0 ? ['dir', 'tree'] : ['file', 'blob']
-    return { name, type, html_url: `${page}/${view}/main/${prefix}${name}` }
+    return { name, type, html_url: pageOf(view, prefix + name) }
   })
 }
 

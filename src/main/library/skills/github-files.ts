@@ -45,8 +45,8 @@ async function checked(response: Response, address: URL): Promise<Response> {
 
 const encodePath = (...parts: string[]) => parts.filter(Boolean).join('/').split('/').map(encodeURIComponent).join('/')
 
-/** The address of a file as it is, without a page around it. */
-export function fileAddress({ owner, repo, path }: RepositoryFolder, file: string, ref = 'main'): string {
+/** The address of a file as it is, without a page around it. By default it is the one of the default branch. */
+export function fileAddress({ owner, repo, path }: RepositoryFolder, file: string, ref = 'HEAD'): string {
   return `${gitHubFiles()}/${encodePath(owner, repo, ref, path, file)}`
 }
 

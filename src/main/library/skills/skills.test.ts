@@ -164,6 +164,13 @@ describe('an assigned skill', () => {
     expect([linksTo('.claude/skills/hello'), readdirSync(at('.claude/commands'))]).toEqual([true, ['fix.md']])
   })
 
+  test('stays where it is if both folders are one', async () => {
+    await assign('hello', ['claude-code'])
+    symlinkSync('skills', at('.claude/commands'))
+    await moveFormerLinks()
+    expect(linksTo('.claude/skills/hello')).toBe(true)
+  })
+
   test('goes with its links and its assignment when it is removed', async () => {
     await assign('hello', ['claude-code'])
     await data(skills.uninstall({ skillId: 'hello' }))
@@ -236,7 +243,7 @@ describe('the skills of repositories', () => {
         description: "It's quick",
         frontmatter: { name: 'gh-fix-ci', description: "It's quick" },
         brandColor: '#111111',
-        iconUrl: `${github.url}/openai/skills/main/skills/.curated/gh-fix-ci/assets/a%20b.png`,
+        iconUrl: `${github.url}/openai/skills/HEAD/skills/.curated/gh-fix-ci/assets/a%20b.png`,
         sourceUrl: `${page}/.curated/gh-fix-ci`,
       },
       expect.objectContaining({ id: 'maker', displayName: 'Maker', description: 'maker' }),
@@ -328,7 +335,7 @@ describe('a repository of the person', () => {
       'src/skills/b/SKILL.md': '',
       'README.md': '',
     })
-    github.answer('/Foo/Bar_baz/main/skills/unread/SKILL.md', () => 'cut')
+    github.answer('/Foo/Bar_baz/HEAD/skills/unread/SKILL.md', () => 'cut')
     const source = await add(`${github.url}/Foo/Bar_baz.git?x=1`)
     expect(source).toMatchObject({ id: 'foo-bar-baz', displayName: 'Bar Baz', basePath: 'skills', owner: 'Foo' })
     expectLogged(/Failed to add skill source/, /Failed to fetch the skills of OpenAI/, /Failed to remove skill source/)
@@ -348,12 +355,25 @@ describe('a repository of the person', () => {
     await expect(data(skills.removeSource({ id: 'openai' }))).rejects.toThrow('Default sources cannot be removed')
   })
 
+  test('can have any default branch', async () => {
+    github.put('foo/trunk', { 'tool/SKILL.md': about('Tool') }, 'trunk')
+    await add(`${github.url}/foo/trunk`)
+    expectLogged(/Failed to fetch the skills of OpenAI/, /Failed to fetch the skills of Anthropic/)
+    const { skills: offered } = await data(skills.refreshCatalog())
+    expect(offered.find(({ id }) => id === 'tool')).toMatchObject({ source: 'foo-trunk', description: 'Tool' })
+    await data(skills.install({ skillId: 'tool' }))
+    expect(readFileSync(ours('tool/SKILL.md'), 'utf8')).toBe(about('Tool'))
+  })
+
   test('is refused for the reason that it really has', async () => {
     github.put('foo/top', { 'docs/a.md': '', 'tool/SKILL.md': '' })
     expect((await add(`see ${github.url}/foo/top`)).basePath).toBe('')
     expectLogged(/Failed to add skill source/)
     github.put('foo/none', { 'skills/a/b.md': '' })
     await expect(add(`${github.url}/foo/none`)).rejects.toThrow('No skills found in foo/none')
+    await expect(add(`${github.url}/foo/secret`)).rejects.toThrow(
+      'GitHub shows no repository foo/secret. It may be private',
+    )
     await expect(add('https://example.test/foo/none')).rejects.toThrow(`Use the format: ${github.url}/owner/repo`)
     github.answer('/repos/foo/far/contents/skills', () => ({ status: 301, headers: { Location: 'ftp://x.test/' } }))
     await expect(add(`${github.url}/foo/far`)).rejects.toThrow('leads to ftp://x.test/, which is not opened')

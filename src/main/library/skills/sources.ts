@@ -94,8 +94,11 @@ const TRIED_FOLDERS = 5
 
 async function findSkills(owner: string, repo: string): Promise<string> {
   for (const path of ['skills', 'src/skills', '']) {
-    const folders = (await orNothing(listSubfolders({ owner, repo, path }))) ?? []
-    const visible = folders.map(({ name }) => name).filter(isSkillId)
+    const folders = await orNothing(listSubfolders({ owner, repo, path }))
+    if (!folders && path === '') {
+      throw new Error(`GitHub shows no repository ${owner}/${repo}. It may be private, or the address is mistyped.`)
+    }
+    const visible = (folders ?? []).map(({ name }) => name).filter(isSkillId)
     for (const name of visible.slice(0, TRIED_FOLDERS)) {
       const folder: RepositoryFolder = { owner, repo, path: path ? `${path}/${name}` : name }
       if ((await orNothing(readRepositoryText(folder, SKILL_FILE))) !== undefined) return path
