@@ -57,6 +57,8 @@ interface ComboboxPopoverProps {
   defaultValue?: ComboboxOption | null
   onValueChange: (option: ComboboxOption) => void
   placeholder?: string
+  /** Shown when nothing matches. */
+  emptyText?: string
   className?: string
 }
 
@@ -69,6 +71,7 @@ export function ComboboxPopover({
   defaultValue = null,
   onValueChange,
   placeholder = 'Search...',
+  emptyText = 'No results',
   className,
 }: ComboboxPopoverProps) {
   const [own, setOwn] = useState(defaultValue)
@@ -95,7 +98,7 @@ export function ComboboxPopover({
       <ComboboxTrigger render={trigger} />
       <ComboboxContent aria-label={placeholder} className={className}>
         <ComboboxInput aria-label={placeholder} placeholder={placeholder} showTrigger={false} />
-        <ComboboxEmpty>No results</ComboboxEmpty>
+        <ComboboxEmpty>{emptyText}</ComboboxEmpty>
         <ComboboxList>
           {(group: ItemGroup) => (
             <ComboboxGroup

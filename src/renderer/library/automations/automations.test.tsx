@@ -1,9 +1,12 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { cleanup, fireEvent, render, screen, within } from '@testing-library/react'
+import { runInAction } from 'mobx'
 import { beforeEach, expect, test, vi } from 'vitest'
 
 import type { Automation, AutomationRun, Webhook } from '#shared/automations.ts'
+import type { DependencyState } from '#shared/dependencies.ts'
 
+import { dependencies } from '../../core/dependencies/index.ts'
 import { ModalRenderer } from '../../core/modal-host/index.ts'
 import { createModal, modalRegistry, modalStore } from '../../core/modals/index.ts'
 import { queryClient } from '../../core/query-cache/index.ts'
@@ -247,3 +250,21 @@ test('the history can be filtered, and keeps the runs of deleted automations', a
   await vi.waitFor(() => expect(screen.queryByText('01234567')).toBeNull())
   screen.getByText('Standup')
 })
+
+test.each([
+  { installed: ['claude', 'gemini', 'codex'], begins: 'Claude Code' },
+  // This is the person's default agent.
+  { installed: ['gemini', 'codex'], begins: 'Codex' },
+  { installed: ['gemini'], begins: 'Gemini' },
+])(
+  'a new automation begins with $begins if $installed are installed, and needs a task',
+  async ({ installed, begins }) => {
+    const states = installed.map(id => [id, { id, category: 'agent', status: 'available' } as DependencyState])
+    runInAction(() => dependencies.local.setValue(Object.fromEntries(states)))
+    await press('New automation')
+    const agent = await screen.findByRole('combobox', { name: 'Agent' })
+    expect(agent.textContent).toBe(begins)
+    fireEvent.click(screen.getByRole('combobox', { name: 'Project / Task: none' }))
+    await screen.findByText(/An automation runs in a task, so create one first/)
+  },
+)

@@ -64,6 +64,7 @@ export const ProjectTaskCombobox = observer((props: ProjectTaskComboboxProps) =>
         </PickerButton>
       }
       placeholder="Search projects and tasks…"
+      emptyText="No task found. An automation runs in a task, so create one first."
       items={options}
       value={chosen ?? null}
       onValueChange={({ value }) => onChange(options.find(option => option.value === value)!.projectId, value)}

@@ -87,6 +87,20 @@ test('a server from the catalog asks for the person’s own keys, and can be add
   })
 })
 
+test('a server of projects shows no agent, and a whole command line gets a hint', async () => {
+  main.answers['mcp.loadAll'] = () => ok({ installed: [mine, { ...mine, name: 'b', projectIds: ['p'] }], catalog: [] })
+  await queryClient.invalidateQueries()
+  await screen.findByRole('button', { name: 'b' })
+  expect(screen.getAllByTitle('Codex')).toHaveLength(1)
+  await open('my-tables')
+  const hint = () => screen.queryByText(/Its arguments go below/) !== null
+  const hints = ['npx', 'npx -y my-server', '/opt/My Tools/tables'].map(command => {
+    type('Command', command)
+    return hint()
+  })
+  expect(hints).toEqual([false, true, false])
+})
+
 test('changing a server keeps its variables without a value', async () => {
   await open('my-tables')
   type('Command', 'tables2')

@@ -106,6 +106,21 @@ test('an installed skill is given to agents, and shows that when it is opened ag
   await vi.waitFor(() => expect(again.getAttribute('aria-pressed')).toBe('true'))
 })
 
+test('the list says which agents have a skill, and if none has it', async () => {
+  const agentIds = ['codex']
+  skills = [
+    makeSkill('a', { installed: true }),
+    makeSkill('b', { installed: true, agentIds }),
+    // Only agents in the project have it.
+    makeSkill('c', { installed: true, agentIds, projectIds: ['p'] }),
+  ]
+  await queryClient.invalidateQueries()
+  await become('A B C')
+  expect([screen.getAllByText('No agent has it yet'), screen.getAllByTitle('Codex')].map(all => all.length)).toEqual([
+    1, 1,
+  ])
+})
+
 test('an installed skill can be taken from its last agent, and is only deleted after a question', async () => {
   skills = [makeSkill('a', { installed: true, agentIds: ['codex'], projectIds: [] })]
   await queryClient.invalidateQueries()

@@ -36,16 +36,19 @@ export function resolveConversationProviderSelection({
 
 /**
  * Only for MobX observers. Considers the agents that are installed on the host, or on this machine without
- * `connectionId`.
+ * `connectionId`. Where the `preferred` agent is installed, it comes before the person's default one.
  */
-export function useEffectiveProvider(connectionId?: string) {
+export function useEffectiveProvider(connectionId?: string, preferred?: AgentProviderId) {
   const [providerOverride, setProviderOverride] = useState<AgentProviderId | null>(null)
   const { value: setting } = useAppSettingsKey('defaultAgent')
   const statuses = (connectionId ? dependencies.getRemote(connectionId) : dependencies.local).data
+  const installedProviderIds = AGENT_PROVIDER_IDS.filter(id => statuses?.[id]?.status === 'available')
+  const isPreferred = preferred && (statuses === null || installedProviderIds.includes(preferred))
+  const ownDefault = isValidProviderId(setting) ? setting : DEFAULT_AGENT_ID
   const selection = resolveConversationProviderSelection({
-    defaultProviderId: isValidProviderId(setting) ? setting : DEFAULT_AGENT_ID,
+    defaultProviderId: isPreferred ? preferred : ownDefault,
     providerOverride,
-    installedProviderIds: AGENT_PROVIDER_IDS.filter(id => statuses?.[id]?.status === 'available'),
+    installedProviderIds,
     availabilityKnown: statuses !== null,
   })
   return { ...selection, setProviderOverride }
