@@ -96,6 +96,17 @@ test('programs are tried in order, and one that stays open counts as opened and 
   await waitFor('the program to end by itself', () => existsSync(closed))
 })
 
+test.each([
+  // The link leads to xterm, which refuses options with two dashes.
+  ['xterm is the terminal', 'x-terminal-emulator', 'case "$1" in --*) exit 1 ;; esac'],
+  ['the desktop is new', 'ptyxis', ''],
+  ['only the standard names the terminal', 'xdg-terminal-exec', ''],
+])('a terminal opens in the folder where %s', async (_, name, rest) => {
+  const seen = install(name, rest)
+  await openLocally(app('terminal'), home, noUrl, 'linux')
+  expect(seen()).toContain(home)
+})
+
 test('a program that cannot open a folder is named in the error', async () => {
   await expect(openLocally(app('pycharm'), home, noUrl, 'linux')).rejects.toThrow('PyCharm is not installed')
   install('zed')

@@ -19,3 +19,10 @@ test.each([
   expect(screen.queryByText('VPS setup required') !== null).toBe(isSetupRequired)
   expect(screen.queryByRole('button', { name: 'Prepare VPS' }) !== null).toBe(isNodeOffered)
 })
+
+test('a host without git still lacks it after its preparation', () => {
+  const dependencies = { node: { status: 'missing' }, git: { status: 'missing' } } as const
+  const check: HostCheck = { test: TESTED, dependencies, preparation: { success: true, output: '' } }
+  render(<HostCheckSteps check={check} onPrepare={() => {}} onInstallAgent={() => {}} />)
+  screen.getByText(/^Git not found — please install git manually, then test again/)
+})
