@@ -48,6 +48,8 @@ export interface AgentRecord {
   defaultArgs?: string[]
   /** Escape has to be pressed twice to stop the agent. */
   stopsAtSecondEscape?: boolean
+  /** The agent loses what is typed before it has drawn one of these characters, of which its prompt is made. */
+  promptSigns?: string[]
   /** Switches the agent to planning when it is typed in its terminal. */
   planActivateCommand?: string
   /** The command for an agent that has no `cli`. */

@@ -38,6 +38,8 @@ function start(providerId = 'hermes', { isResumed = false, isJoined = false } = 
     print,
     exit,
     address: (id = 'c') => hooks._emit('agent:addressed', id),
+    /** The person has typed a text and pressed Enter. */
+    type: () => hooks._emit('agent:addressed', 'c', 'text'),
     /** The person has pressed Escape. */
     stop: () => hooks._emit('agent:stopped', 'c'),
     /** Sets the terminal's title, and waits. */
@@ -217,6 +219,31 @@ test.each([
   agent.address()
   await agent.say(`${line}\r\n\r\n────\r\n❯ \r\n────\r\n  ? for shortcuts`)
   expect([agent.note.mock.calls, agent.reported]).toEqual([[['c', 'stopped']], []])
+})
+
+test('a text that a starting agent loses gives it no work', async () => {
+  const prompt = '┃\r\n┃  Build · m local\r\n╹▀▀▀▀▀▀▀▀▀▀\r\n   tab agents  ctrl+p commands'
+  const old = `┃  hello\r\n\r\n▣  Build · m · 7.2s\r\n${prompt}`
+  const resumed = start('opencode', { isResumed: true })
+  resumed.type()
+  await resumed.say(old, 60_000)
+  expect(resumed.kinds()).toEqual(['idle'])
+  resumed.type()
+  await resumed.say(`\r\n▣  Build · m · 4.3s\r\n${prompt}`, 60_000)
+  expect(resumed.kinds()).toEqual(['idle', 'stop'])
+
+  // It works on its first prompt, whatever is typed meanwhile.
+  const begun = start('opencode')
+  begun.address()
+  begun.type()
+  // Others take such a text later.
+  const other = start('goose')
+  other.type()
+  // An unknown version may draw another prompt.
+  const unknown = start('opencode', { isResumed: true })
+  await vi.advanceTimersByTimeAsync(60_000)
+  unknown.type()
+  expect([begun, other, unknown].flatMap(agent => agent.kinds())).toEqual([])
 })
 
 const state = (text: string) => `\x1b]7501;${text}\x1b\\`
