@@ -117,6 +117,18 @@ describe('Claude Code', () => {
     expect(await hookOf('echo "3.0.0 (Claude Code)"')).toEqual([{ mine: 1 }])
   })
 
+  test('an agent that starts in a folder of the worktree finds its hooks there, and git shows none of them', async () => {
+    repository.commit('apps', { 'apps/[one]/a.txt': 'a', 'apps/a.txt': 'a' })
+    for (const cwd of ['./apps/[one]/', 'apps', 'missing', '..', '/', '.']) {
+      await writer.writeForProvider('claude', { cwd })
+    }
+    const written = ['', 'apps/', 'apps/[one]/'].map(path => path + CLAUDE)
+    expect(written.map(path => JSON.parse(read(path)).hooks.Stop)).toEqual(written.map(() => [own('stop')]))
+    expect(existsSync(join(folder, 'missing'))).toBe(false)
+    expect(existsSync(join(folder, '..', CLAUDE))).toBe(false)
+    expect(repository.git('status', '--porcelain')).toBe('')
+  })
+
   test('what another agent writes at the same time stays', async () => {
     const ctx = new LocalExecutionContext()
     const exec = ctx.exec.bind(ctx)

@@ -63,10 +63,10 @@ describe.each(['this machine', 'an SSH host'])('on %s', place => {
     ctx: new SshExecutionContext(proxy),
     remoteFs: new SshFileSystem(proxy, '/'),
   })
-  const trust = (cwd: string, providerId = 'claude', bringsSettings = async () => false) =>
+  const trust = (cwd: string, providerId = 'claude', bringsSettings = async () => false, env: NodeJS.ProcessEnv = {}) =>
     sshd
-      ? service.maybeAutoTrustSsh({ providerId, cwd, bringsSettings, ...host() })
-      : service.maybeAutoTrustLocal({ providerId, cwd, bringsSettings, homedir: home })
+      ? service.maybeAutoTrustSsh({ providerId, cwd, bringsSettings, env, ...host() })
+      : service.maybeAutoTrustLocal({ providerId, cwd, bringsSettings, env, homedir: home })
   const forget = (folder: string) => (sshd ? service.forgetSsh(folder, host()) : service.forgetLocal(folder, home))
 
   test('worktrees that start together are all trusted, and the rest of the file stays as it is', async () => {
@@ -113,6 +113,19 @@ describe.each(['this machine', 'an SSH host'])('on %s', place => {
     writeFileSync(config, JSON.stringify({ projects: { '/changed': said } }))
     await trust('/changed', 'claude', addSettings)
     expect(projects()).toEqual({ '/changed': said })
+  })
+
+  test('each account of the person trusts the folder in its own settings, until the folder is removed', async () => {
+    const folder = join(home, 'tree')
+    const accounts = [home, join(home, 'work'), join(folder, '.private')]
+    for (const account of accounts) mkdirSync(account, { recursive: true })
+    const projects = () => accounts.map(path => JSON.parse(readFileSync(join(path, '.claude.json'), 'utf8')).projects)
+    for (const CLAUDE_CONFIG_DIR of [undefined, accounts[1], '.private']) {
+      await trust(folder, 'claude', undefined, { CLAUDE_CONFIG_DIR })
+    }
+    expect(projects()).toEqual(accounts.map(() => ({ [folder]: TRUSTED })))
+    await forget(folder)
+    expect(projects()).toEqual([{}, {}, {}])
   })
 
   test.each([

@@ -6,7 +6,7 @@ import { log } from '../../core/log/index.ts'
 import { type IExecutionContext, resolveRemoteHome } from '../../host/exec/index.ts'
 import { inTurn, whileClaudeWaits } from '../config-files/index.ts'
 import { type ConfigFile, localConfig, remoteConfig, type RemoteFiles } from './config-file.ts'
-import { forgetMark, isOwnMark, rememberMark, type MarkedFolder } from './own-marks.ts'
+import { findOwnMarks, forgetMark, isOwnMark, rememberMark, type MarkedFolder } from './own-marks.ts'
 import { isTrusted, parseConfig, withoutTrustedProject, withTrustedProject } from './trusted-projects.ts'
 
 const CLAUDE_PROVIDER_ID = 'claude'
@@ -20,6 +20,8 @@ interface Session {
    * has to ask.
    */
   bringsSettings?: () => Promise<boolean>
+  /** The agent's variables. */
+  env?: NodeJS.ProcessEnv
 }
 
 interface Host {
@@ -31,7 +33,7 @@ interface Host {
 
 /** Where the agent keeps whether it trusts a folder. */
 interface Place extends MarkedFolder {
-  /** Fails only when the host does not tell the person's home folder. */
+  /** Fails only when a host does not tell the person's home folder. */
   openConfig: () => Promise<{ path: string; file: ConfigFile }>
 }
 
@@ -51,22 +53,34 @@ export class ClaudeTrustService {
   /** Call this before each start of an agent. Problems with the configuration file are only logged. */
   async maybeAutoTrustLocal({ homedir, ...session }: Session & { homedir: string }): Promise<void> {
     if (!isConcerned(session)) return
-    for (const place of localPlaces(session.cwd, homedir, this.#platform)) await this.#update(place, session)
+    const settingsFolder = findSettingsFolder(session, resolve)
+    for (const folder of localNames(session.cwd, this.#platform)) {
+      await this.#update(localPlace(folder, settingsFolder, homedir), session)
+    }
   }
 
   /** Fails only when the host does not tell the person's home folder. */
   async maybeAutoTrustSsh({ connectionId, ctx, remoteFs, ...session }: Session & Host): Promise<void> {
-    if (isConcerned(session))
-      await this.#update(await remotePlace(session.cwd, { connectionId, ctx, remoteFs }), session)
+    if (!isConcerned(session)) return
+    const host = { connectionId, ctx, remoteFs }
+    const folder = await remoteName(session.cwd, host)
+    await this.#update(remotePlace(folder, findSettingsFolder(session, posix.resolve), host), session)
   }
 
   /** For a folder that was removed, since another branch may get a folder of this name. */
   async forgetLocal(folder: string, homedir: string): Promise<void> {
-    for (const place of localPlaces(folder, homedir, this.#platform)) await takeBack(place)
+    for (const name of localNames(folder, this.#platform)) {
+      for (const settingsFolder of findOwnMarks({ machine: 'local', folder: name })) {
+        await takeBack(localPlace(name, settingsFolder, homedir))
+      }
+    }
   }
 
   async forgetSsh(folder: string, host: Host): Promise<void> {
-    await takeBack(await remotePlace(folder, host))
+    const name = await remoteName(folder, host)
+    for (const settingsFolder of findOwnMarks({ machine: host.connectionId, folder: name })) {
+      await takeBack(remotePlace(name, settingsFolder, host))
+    }
   }
 
   async #update(place: Place, { bringsSettings }: Session): Promise<void> {
@@ -81,22 +95,33 @@ function isConcerned({ providerId, cwd }: Session): boolean {
   return cwd !== '' && providerId === CLAUDE_PROVIDER_ID
 }
 
-/** On Windows, the agent's versions differ in whether they look for a folder with backslashes or with "/". */
-function localPlaces(folder: string, homedir: string, platform: NodeJS.Platform): Place[] {
-  const path = join(homedir, CLAUDE_CONFIG_NAME)
-  const windowsPath = platform === 'win32' && win32.resolve(folder)
-  const names = windowsPath ? [windowsPath, windowsPath.replaceAll('\\', '/')] : [resolve(folder)]
-  const openConfig = async () => ({ path, file: localConfig(path) })
-  return names.map(name => ({ machine: 'local', folder: name, openConfig }))
+/** People with several accounts give each of them a folder. The agent finds a relative one from where it starts. */
+function findSettingsFolder({ cwd, env }: Session, resolveFrom: typeof resolve): string {
+  const own = env?.CLAUDE_CONFIG_DIR
+  return own ? resolveFrom(cwd, own) : ''
 }
 
-async function remotePlace(path: string, { connectionId: machine, ctx, remoteFs }: Host): Promise<Place> {
-  const folder = await remoteFs.realPath(path).catch(() => posix.resolve('/', path))
+/** On Windows, the agent's versions differ in whether they look for a folder with backslashes or with "/". */
+function localNames(folder: string, platform: NodeJS.Platform): string[] {
+  const windowsPath = platform === 'win32' && win32.resolve(folder)
+  return windowsPath ? [windowsPath, windowsPath.replaceAll('\\', '/')] : [resolve(folder)]
+}
+
+function remoteName(path: string, { remoteFs }: Host): Promise<string> {
+  return remoteFs.realPath(path).catch(() => posix.resolve('/', path))
+}
+
+function localPlace(folder: string, settingsFolder: string, homedir: string): Place {
+  const path = join(settingsFolder || homedir, CLAUDE_CONFIG_NAME)
+  return { machine: 'local', folder, settingsFolder, openConfig: async () => ({ path, file: localConfig(path) }) }
+}
+
+function remotePlace(folder: string, settingsFolder: string, { connectionId: machine, ctx, remoteFs }: Host): Place {
   const openConfig = async () => {
-    const config = posix.join(await resolveRemoteHome(ctx), CLAUDE_CONFIG_NAME)
-    return { path: config, file: remoteConfig(config, remoteFs, ctx) }
+    const path = posix.join(settingsFolder || (await resolveRemoteHome(ctx)), CLAUDE_CONFIG_NAME)
+    return { path, file: remoteConfig(path, remoteFs, ctx) }
   }
-  return { machine, folder, openConfig }
+  return { machine, folder, settingsFolder, openConfig }
 }
 
 async function takeBack(place: Place): Promise<void> {

@@ -98,7 +98,7 @@ export interface Schema {
     is_own_branch: Flag
   }
   /** Folders that the program has marked as trusted in Claude Code's settings on that machine. */
-  trusted_folders: { machine: string; folder: string }
+  trusted_folders: { machine: string; folder: string; settings_folder: string }
   /** Programs of deleted conversations and terminals that are still to be ended. */
   session_removals: { session_id: string; project_id: string }
   pull_request_users: {
