@@ -1,7 +1,8 @@
 import type { AgentProviderId } from '#shared/agent-catalog/index.ts'
 
 import { useAppSettingsKey } from '../../core/settings/index.ts'
-import { Field, FieldLabel, Switch } from '../../core/ui/index.ts'
+import { Field, FieldDescription, FieldLabel, Switch } from '../../core/ui/index.ts'
+import { agentConfig } from '../../settings/agent-catalog/index.ts'
 
 /** Which agents may work without asking for permission by default. */
 export function useAgentAutoApproveDefaults() {
@@ -24,7 +25,10 @@ export function SkipPermissionsSwitch({ provider }: { provider: AgentProviderId 
         checked={provider !== null && getDefault(provider)}
         onCheckedChange={isOn => provider && setDefault(provider, isOn)}
       />
-      <FieldLabel className="font-normal">Dangerously skip permissions</FieldLabel>
+      <div className="min-w-0">
+        <FieldLabel className="font-normal">Dangerously skip permissions</FieldLabel>
+        {provider && <FieldDescription>For all new conversations with {agentConfig[provider].name}</FieldDescription>}
+      </div>
     </Field>
   )
 }

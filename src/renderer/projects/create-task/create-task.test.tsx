@@ -93,6 +93,7 @@ test('the prompt is kept until a task with it has been created', async () => {
   })
   await open()
   await vi.waitFor(() => expect(nameField().value).toBe('calm-river'))
+  expect(screen.getByText('For all new conversations with Claude Code')).toBeDefined()
   type(' Do it ')
   await open()
   expect(prompt().value).toBe(' Do it ')
