@@ -66,7 +66,7 @@ export const CreateTaskModal = observer(
       projectId,
       defaultBranch: repository?.defaultBranch,
       isUnborn: repository?.isUnborn ?? false,
-      hasRemote: (repository?.remotes.length ?? 0) > 0,
+      mayHaveRemote: repository?.mayHaveRemote ?? true,
       currentBranch: repository?.currentBranch ?? null,
     }
     const fromBranch = useFromBranchMode(source, isEveryday)

@@ -24,7 +24,7 @@ export interface TaskSource {
   projectId: string | undefined
   defaultBranch: BranchInfo | undefined
   isUnborn: boolean
-  hasRemote: boolean
+  mayHaveRemote: boolean
   currentBranch: string | null
 }
 

@@ -9,7 +9,7 @@ export interface BranchSelectionState {
   setSelectedBranch: (branch: BranchInfo | undefined) => void
   createBranchAndWorktree: boolean
   setCreateBranchAndWorktree: (isOn: boolean) => void
-  /** Whether the repository has a remote. */
+  /** False if the repository has no remote. */
   canPush: boolean
   pushBranch: boolean
   setPushBranch: (isOn: boolean) => void
@@ -20,7 +20,7 @@ interface BranchSelectionOptions {
   defaultBranch: BranchInfo | undefined
   /** Without a commit, no branch can be created. */
   isUnborn: boolean
-  hasRemote: boolean
+  mayHaveRemote: boolean
   currentBranch?: string | null
   forceNoWorktree?: boolean
 }
@@ -30,7 +30,7 @@ export function useBranchSelection({
   projectId,
   defaultBranch,
   isUnborn,
-  hasRemote,
+  mayHaveRemote,
   currentBranch,
   forceNoWorktree = false,
 }: BranchSelectionOptions): BranchSelectionState {
@@ -52,8 +52,8 @@ export function useBranchSelection({
     setSelectedBranch: branch => setChosen(projectId && branch ? { projectId, branch } : undefined),
     createBranchAndWorktree,
     setCreateBranchAndWorktree: isOn => !isUnborn && setWantsWorktree(isOn),
-    canPush: hasRemote,
-    pushBranch: hasRemote && !forceNoWorktree && (pushOverride ?? localProject?.pushOnCreate ?? true),
+    canPush: mayHaveRemote,
+    pushBranch: mayHaveRemote && !forceNoWorktree && (pushOverride ?? localProject?.pushOnCreate ?? true),
     setPushBranch,
   }
 }

@@ -110,6 +110,11 @@ export class RepositoryStore {
     return this.remoteData.data?.remotes ?? []
   }
 
+  /** False only once it is known that there is none, which can take long without a network. */
+  get mayHaveRemote(): boolean {
+    return this.remoteData.data === null || this.remotes.length > 0
+  }
+
   /** The remote that the project uses. Its address is empty if there is no remote. */
   get configuredRemote(): GitRemote {
     return selectPreferredRemote(this.#settingsStore.settings?.remote, this.remotes)

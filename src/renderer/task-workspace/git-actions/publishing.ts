@@ -19,7 +19,7 @@ export function getPublishing(task: ProvisionedTask): Publishing {
   const { branchName, fullStatus } = git
   const areRemotesKnown = repositoryStore.remoteData.data !== null
   const isPossible = branchName !== null && areRemotesKnown
-  const hasRemote = !areRemotesKnown || repositoryStore.remotes.length > 0
+  const hasRemote = repositoryStore.mayHaveRemote
   const addRemote = () => {
     if (branchName === null) return
     const projectName = getProjectStore(projectId)?.name ?? 'repository'
