@@ -36,7 +36,8 @@ export function createWorkspaceFactory(id: string, type: WorkspaceType, context:
     const terminals = buildTerminalProvider(type, { ...place, ctx, ...env })
     const service = new LifecycleScriptService({ projectId, workspaceId: id, terminals })
     const ownScripts = { workspaceId: id, isStrangers, service, scripts, logPrefix }
-    const ownFetchService = sharesRepository ? undefined : new GitFetchService(git, hasGitHubToken)
+    const repository = sharesRepository ? project.repository : new GitRepositoryService(git, settings)
+    const ownFetchService = sharesRepository ? undefined : new GitFetchService(git, hasGitHubToken, repository)
     return {
       workspace: {
         id,
@@ -48,7 +49,7 @@ export function createWorkspaceFactory(id: string, type: WorkspaceType, context:
         git,
         settings,
         lifecycleService: service,
-        repository: sharesRepository ? project.repository : new GitRepositoryService(git, settings),
+        repository,
         fetchService: ownFetchService ?? project.gitFetchService,
       },
       start: () => {
