@@ -15,7 +15,7 @@ import { log } from '../../core/log/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import { makeFolders, SshFileSystem } from '../../host/fs/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
-import type { GitService } from '../git/index.ts'
+import { createGitRunner, explain, type GitService } from '../git/index.ts'
 import {
   LocalProjectSettingsProvider,
   SshProjectSettingsProvider,
@@ -25,6 +25,10 @@ import { openFolder, openMachine, type Folder, type WorkspaceType } from '../wor
 import { LocalWorktreeHost, SshWorktreeHost } from '../worktrees/index.ts'
 import { ProjectProvider } from './project-provider.ts'
 import { findWorktreeDirectories, getPoolFolderName } from './worktree-pools.ts'
+
+const NO_REPOSITORY =
+  'The git repository of this project is gone: there is none in its folder ".git". Put that back, for example from a ' +
+  'backup, or remove the project.'
 
 export async function createProvider(project: Project): Promise<ProjectProvider> {
   const provider = await (project.type === 'ssh' ? createSshProvider(project) : createLocalProvider(project))
@@ -48,16 +52,11 @@ async function createLocalProvider(project: LocalProject): Promise<ProjectProvid
   const defaultBranch = await readDefaultBranch(project, folder.git)
   const settings = new LocalProjectSettingsProvider(project.path, defaultBranch)
   await endLeftSessions(project, type, settings)
-  // The git folder is elsewhere if the project is itself a worktree or a submodule.
-  const { stdout: gitFolder } = await folder.ctx.exec('git', ['rev-parse', '--git-common-dir'])
-  const allowedRoots = [project.path, resolve(project.path, gitFolder.trimEnd())]
+  const allowedRoots = [project.path, resolve(project.path, await findGitFolder(folder.ctx))]
   const worktreeHost = await LocalWorktreeHost.create({ allowedRoots })
   const findPools = async () => {
     const directories = await findWorktreeDirectories(project, settings)
-    // Its disk may be missing. Then only new tasks fail, and say why.
-    await makeFolders(directories[0]!).catch((error: unknown) =>
-      log.warn('The folder for new worktrees cannot be made', { projectId: project.id, error: errorMessage(error) }),
-    )
+    await makeFolders(directories[0]!).catch((error: unknown) => warnOfPool(project, error))
     await worktreeHost.allow(directories)
     return directories.map(directory => join(directory, getPoolFolderName(project)))
   }
@@ -70,6 +69,20 @@ async function createLocalProvider(project: LocalProject): Promise<ProjectProvid
     worktreePools: await findPools(),
     worktreeHost,
   })
+}
+
+/** The git folder is elsewhere if the project is itself a worktree or a submodule. */
+async function findGitFolder(ctx: IExecutionContext): Promise<string> {
+  const { stdout } = await createGitRunner(ctx)(['rev-parse', '--git-common-dir']).catch((error: unknown) => {
+    const reason = explain(error)
+    throw new Error(reason.startsWith('not a git repository') ? NO_REPOSITORY : reason, { cause: error })
+  })
+  return stdout.trimEnd()
+}
+
+/** The disk of the folder for new worktrees may be missing, or only be read. Then only new tasks fail, and say why. */
+function warnOfPool({ id }: Project, error: unknown): void {
+  log.warn('The folder for new worktrees cannot be made', { projectId: id, error: errorMessage(error) })
 }
 
 async function createSshProvider(project: SshProject): Promise<ProjectProvider> {
@@ -88,7 +101,10 @@ async function createSshProvider(project: SshProject): Promise<ProjectProvider> 
     const findPools = async () => {
       const directories = await findWorktreeDirectories(project, settings)
       const pools = directories.map(directory => posix.join(directory, getPoolFolderName(project)))
-      await rootFs.mkdir(pools[0]!, { recursive: true })
+      await rootFs.mkdir(pools[0]!, { recursive: true }).catch((error: unknown) => {
+        if (!proxy.isConnected) throw error
+        warnOfPool(project, error)
+      })
       return pools
     }
     const worktreePools = await findPools()

@@ -13,6 +13,7 @@ import { all, db, first, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { viewStateService } from '../../core/view-state/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
+import { SshProjectSettingsProvider } from '../project-config/index.ts'
 import { projectController as projects, projectEvents, projectManager } from './index.ts'
 
 let folder: string
@@ -23,6 +24,8 @@ beforeAll(async () => {
   sshd = await startSshd()
   // Worktrees and the keys of hosts are stored in the home folder.
   vi.stubEnv('HOME', sshd.home)
+  // Git's messages must be recognised in any language.
+  vi.stubEnv('LANGUAGE', 'de')
 })
 afterAll(async () => {
   vi.unstubAllEnvs()
@@ -179,6 +182,40 @@ test('a project reports a missing folder, and opens when the folder is back', as
   expect(await projects.updateProjectSettings(id, { ...settings, tmux: true })).toMatchObject({ success: true })
   expect(await projects.getProjectSettings(id)).toMatchObject({ tmux: true })
   expect(await projects.openProject('gone')).toMatchObject({ error: { message: 'The project is no longer there.' } })
+})
+
+test('a project whose repository is gone or refused says so without git’s commands', async () => {
+  expectLogged(/ProjectManager: error during project initialization/)
+  const { id } = await projects.createLocalProject({ name: 'Project', path: repository.path })
+  const reopen = async () => {
+    await projectManager.closeProject(id)
+    return projects.openProject(id)
+  }
+  repository.write({ '.git/config': '[core' })
+  expect(await reopen()).toMatchObject({ error: { message: expect.stringMatching(/^bad config line/) } })
+  renameSync(join(repository.path, '.git'), join(repository.path, 'moved'))
+  expect(await reopen()).toMatchObject({ error: { message: expect.stringMatching(/^The git repository .* is gone/) } })
+})
+
+test('a project on a host opens without a place for new worktrees, and else says what is wrong', async () => {
+  expectLogged(
+    /The folder for new worktrees cannot be made/,
+    /createSshProvider/,
+    /ProjectManager: error during project initialization/,
+  )
+  allowLogged(/GitFetchService: fetch threw unexpectedly/)
+  saveConnection('host')
+  repository.write({ '.tolvan': 'in the way of the folder' })
+  const { id } = await projects.createSshProject({ name: 'Far', path: repository.path, connectionId: 'host' })
+  expect(projects.getProjectBootstrapStatus(id)).toEqual({ status: 'ready' })
+
+  await projectManager.closeProject(id)
+  const reading = vi.spyOn(SshProjectSettingsProvider.prototype, 'getWorktreeDirectory')
+  reading.mockRejectedValue(new Error('The disk is broken.'))
+  expect(await projects.openProject(id)).toMatchObject({ error: { type: 'error', message: 'The disk is broken.' } })
+  // Only then does the project open by itself as soon as the host answers again.
+  vi.spyOn(sshConnectionManager, 'getConnectionState').mockReturnValueOnce('silent')
+  expect(await projects.openProject(id)).toMatchObject({ error: { type: 'ssh-disconnected', connectionId: 'host' } })
 })
 
 test('a project’s name, picture and tags can change', async () => {
