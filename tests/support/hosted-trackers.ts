@@ -16,7 +16,8 @@ const INSTANCE_PATH = '/code'
 
 /** A GitLab with one person and the project "acme/tools/app", which was called "acme/old-app" before. */
 export async function startGitLab(certificate?: Certificate): Promise<TrackerServer> {
-  const project = { id: 5, name: 'App', path_with_namespace: 'acme/tools/app' }
+  const web_url = 'https://gitlab.example/acme/tools/app'
+  const project = { id: 5, name: 'App', path_with_namespace: 'acme/tools/app', web_url }
   const ada = { id: 1, username: 'ada', name: 'Ada Lovelace' }
   const issues = [1, 2, 3].map(iid => ({
     id: iid + 100,
@@ -27,7 +28,7 @@ export async function startGitLab(certificate?: Certificate): Promise<TrackerSer
     state: iid === 3 ? 'closed' : 'opened',
     assignee: iid === 1 ? ada : null,
     assignees: iid === 1 ? [ada] : [],
-    web_url: `https://gitlab.example/acme/tools/app/-/issues/${iid}`,
+    web_url: `${web_url}/-/issues/${iid}`,
     updated_at: `2026-01-0${iid}T00:00:00.000Z`,
   }))
   return serve(({ headers }, path, query) => {
@@ -49,6 +50,8 @@ export async function startGitLab(certificate?: Certificate): Promise<TrackerSer
       )
       return { body: found.toReversed().slice(0, Number(query.get('per_page') ?? 20)) }
     }
+    const named = issues.find(({ iid }) => path === `${projects}/${project.id}/issues/${iid}`)
+    if (named) return { body: named }
     return { status: 404, body: { message: '404 Not Found' } }
   }, certificate)
 }

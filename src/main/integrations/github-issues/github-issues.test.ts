@@ -80,6 +80,31 @@ test('open issues are listed and searched, also after the repository was renamed
   ])
 })
 
+test('an open issue is found by its number and by the address of its page, before others', async () => {
+  github.addRepository('acme', 'app')
+  const other = { ...issue, number: 8 }
+  github.rest('GET /search/issues', () => ({ body: { items: [other, issue] } }))
+  const answers: Record<number, object> = {
+    7: issue,
+    9: { ...issue, number: 9, state: 'closed' },
+    10: { ...issue, number: 10, pull_request: {} },
+    11: { ...issue, number: 11, repository_url: 'https://api.github.com/repos/acme/moved' },
+  }
+  for (const [number, body] of Object.entries(answers)) {
+    github.rest(`GET /repos/acme/app/issues/${number}`, () => ({ body }))
+  }
+  const find = async (searchTerm: string) => {
+    const result = await searchIssues({ repositoryUrl: 'https://github.com/acme/app', searchTerm })
+    return result.success && result.issues.map(({ identifier }) => identifier)
+  }
+  for (const term of ['7', ' #7 ', 'https://github.com/Acme/App/issues/7#issuecomment-1']) {
+    expect(await find(term)).toEqual(['#7', '#8'])
+  }
+  for (const term of ['#9', '#10', '#11', '#12', 'https://github.com/stranger/app/issues/7', '7 days']) {
+    expect(await find(term)).toEqual(['#8', '#7'])
+  }
+})
+
 test('a failed request is an error, but nothing is requested while GitHub is not connected', async () => {
   expectLogged(/Failed to read the issues of a GitHub repository/)
   const repositoryUrl = 'https://github.com/acme/app'

@@ -1,10 +1,17 @@
 import type { Issue } from '#shared/issues.ts'
 
-import type { HostedApi } from './hosted-tracker.ts'
+import { parseIssueNumber } from '../trackers/index.ts'
+import type { Ask, HostedApi } from './hosted-tracker.ts'
 
 interface Person {
   name?: string
   username?: string
+}
+
+interface Project {
+  id: number
+  name: string
+  web_url: string
 }
 
 interface GitLabIssue {
@@ -32,17 +39,30 @@ export const gitlabApi: HostedApi = {
   },
 
   async readIssues(ask, slug, { limit, searchTerm }) {
-    const project = await ask<{ id: number; name: string }>(`/api/v4/projects/${encodeURIComponent(slug)}`)
-    const issues = await ask<GitLabIssue[]>(`/api/v4/projects/${project.id}/issues`, {
-      state: 'opened',
-      order_by: 'updated_at',
-      sort: 'desc',
-      per_page: String(limit),
-      ...(searchTerm && { search: searchTerm, in: 'title,description' }),
-    })
+    const project = await ask<Project>(`/api/v4/projects/${encodeURIComponent(slug)}`)
+    const [named, issues] = await Promise.all([
+      readNamed(ask, project, searchTerm),
+      ask<GitLabIssue[]>(`/api/v4/projects/${project.id}/issues`, {
+        state: 'opened',
+        order_by: 'updated_at',
+        sort: 'desc',
+        per_page: String(limit),
+        ...(searchTerm && { search: searchTerm, in: 'title,description' }),
+      }),
+    ])
+    const found = [...named, ...issues.filter(({ iid }) => iid !== named[0]?.iid)]
     const fetchedAt = new Date().toISOString()
-    return issues.map(issue => toIssue(issue, project.name, fetchedAt))
+    return found.map(issue => toIssue(issue, project.name, fetchedAt))
   },
+}
+
+/** Returns the open issue whose number or address was typed, if there is one. GitLab's search reads only texts. */
+async function readNamed(ask: Ask, { id, web_url }: Project, searchTerm = ''): Promise<GitLabIssue[]> {
+  const pages = ['-/issues', '-/work_items', 'issues'].map(page => `${web_url}/${page}`)
+  const iid = parseIssueNumber(searchTerm, pages)
+  if (iid === undefined) return []
+  const issue = await ask<GitLabIssue>(`/api/v4/projects/${id}/issues/${iid}`).catch(() => undefined)
+  return issue?.state === 'opened' ? [issue] : []
 }
 
 function toIssue(issue: GitLabIssue, project: string, fetchedAt: string): Issue {

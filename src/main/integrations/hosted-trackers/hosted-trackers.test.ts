@@ -118,6 +118,16 @@ describe.each(CASES)('$name', ({ tracker, start, name, slug, project }) => {
       success: true,
       issues: [first],
     })
+    if (name === 'GitLab') {
+      const page = 'https://gitlab.example/acme/tools/app/-/issues'
+      const found = async (searchTerm: string) => {
+        const result = await tracker.searchIssues({ ...options, searchTerm })
+        return result.success && result.issues.map(({ identifier }) => identifier)
+      }
+      // The search itself finds "1" in titles, and number 3 is closed.
+      const terms = ['#2', '1', `${page}/2#note_7`, '#3', '#4', 'https://gitlab.example/acme/other/-/issues/2']
+      expect(await Promise.all(terms.map(found))).toEqual([['#2'], ['#1'], ['#2'], [], [], []])
+    }
     // An SSH address does not include the path of the instance.
     repository.git('remote', 'set-url', 'origin', `ssh://git@127.0.0.1:2222/${slug}.git`)
     forgetRemotes()
