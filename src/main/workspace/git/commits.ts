@@ -77,13 +77,16 @@ export async function softReset(git: GitRunner): Promise<Result<{ subject: strin
   }
 }
 
-/** Discards all later commits and all uncommitted changes. */
+/** Discards all later commits and all uncommitted changes, except for new files. */
 export async function resetToCommit(
   git: GitRunner,
   hash: string,
 ): Promise<Result<undefined, { type: 'error'; message: string }>> {
   try {
-    await git(['reset', '--hard', asRevision(hash), '--'])
+    const { stdout: commit } = await git(['rev-parse', '--verify', `${asRevision(hash)}^{commit}`])
+    // Otherwise the new files that an agent or a failed save has staged would be deleted.
+    await git(['reset', '--quiet'])
+    await git(['reset', '--hard', commit.trim(), '--'])
     return ok()
   } catch (error) {
     return err({ type: 'error', message: explain(error) })

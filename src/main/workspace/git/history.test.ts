@@ -138,7 +138,12 @@ test('the last commit is undone unless it was pushed', async () => {
   expect(await softReset(git)).toMatchObject({ error: { type: 'already_pushed' } })
 
   const first = repository.git('rev-parse', 'HEAD~1')
+  const [changed = ''] = repository.git('ls-files').split('\n')
+  repository.write({ new: '', 'staged and new': '', [changed]: 'changed' })
+  repository.git('add', 'staged and new', changed)
+  expect(await resetToCommit(git, 'nowhere')).toMatchObject({ success: false, error: { type: 'error' } })
+  expect(repository.git('diff', '--cached', '--name-only')).toContain(changed)
   expect(await resetToCommit(git, first)).toEqual({ success: true, data: undefined })
   expect(repository.head).toBe(first)
-  expect(await resetToCommit(git, 'nowhere')).toMatchObject({ success: false, error: { type: 'error' } })
+  expect(repository.git('status', '--short')).toBe('?? new\n?? "staged and new"')
 })

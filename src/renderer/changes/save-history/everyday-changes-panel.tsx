@@ -57,7 +57,7 @@ export const EverydayChangesPanel = observer(() => {
     const isChanged = git.fileChanges.length > 0
     const description = [
       isChanged
-        ? `You have unsaved changes. Restoring to "${subject}" will discard them permanently.`
+        ? `You have unsaved changes. Restoring to "${subject}" will discard them permanently. Only new files stay.`
         : `This will take your project back to "${subject}".`,
       later === 1 && 'The save after it will be lost.',
       later > 1 && `The ${later.toLocaleString('en')} saves after it will be lost.`,
