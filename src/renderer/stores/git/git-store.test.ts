@@ -16,6 +16,7 @@ const status: FullGitStatus = {
   staged: [change('both', 1, 'added')],
   unstaged: [change('both', 2), change('other', 4)],
   currentBranch: null,
+  detachedHead: { commit: '1a2b3c4' },
   ownRepositories: [],
   totalAdded: 1,
   totalDeleted: 1,
@@ -44,6 +45,7 @@ test('a file with staged and unstaged changes counts once', async () => {
   expect(git.fileChanges).toEqual([{ ...change('both', 3), deletions: 2 }, change('other', 4)])
   expect([git.totalLinesAdded, git.totalLinesDeleted]).toEqual([7, 3])
   void git.stageFiles(['both'])
+  expect(git.headName).toBe('At 1a2b3c4')
   expect(git.stagedFileChanges).toEqual([{ ...change('both', 3, 'added'), deletions: 2 }])
   expect(git.unstagedFileChanges).toEqual([change('other', 4)])
 })
