@@ -1,6 +1,7 @@
 import { ArrowLeft, ArrowRight, Globe, LoaderCircle, RotateCw } from 'lucide-react'
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 
+import { PLATFORM } from '../../core/platform/index.ts'
 import { Button, cn, IconButton, Input, Tooltip, TooltipContent, TooltipTrigger } from '../../core/ui/index.ts'
 import { browserHistory, displayUrl, type BrowserPaneState } from '../../stores/browser-views/index.ts'
 
@@ -65,7 +66,7 @@ export function BrowserToolbar(props: BrowserToolbarProps) {
                 {displayUrl(url).replace(/^https?:\/\//, '')}
               </TooltipTrigger>
               <TooltipContent side="bottom" className="whitespace-pre-line">
-                {`${url}\n⌘+click to open in new tab`}
+                {`${url}\n${PLATFORM === 'darwin' ? '⌘' : 'Ctrl'}+click to open in new tab`}
               </TooltipContent>
             </Tooltip>
           ))}
