@@ -7,6 +7,9 @@ test.each([
   // With keys that a company has certified.
   'org-12345@github.com:acme/App.js',
   'git@GitHub.com:acme/App.js.git',
+  'git@github.com:/acme/App.js.git',
+  // A name of the person's SSH settings, for the second of two accounts.
+  'git@github.com-work:acme/App.js.git',
   'https://www.github.com/acme/App.js/pull/7/files?w=1#top',
   ' http://github.com/acme/App.js.GIT ',
   'ssh://git@github.com/acme/App.js.git',
@@ -26,6 +29,8 @@ test.each([
 test.each([
   '',
   'https://gitlab.com/acme/app',
+  'git@github.com.example.com:acme/app',
+  'git@github.com-work.example.com:acme/app',
   'https://github.com@example.com/acme/app',
   'https://github.com:443@example.com/acme/app',
   'https://example.com/@github.com/acme/app',
