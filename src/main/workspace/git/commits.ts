@@ -83,10 +83,10 @@ export async function resetToCommit(
   hash: string,
 ): Promise<Result<undefined, { type: 'error'; message: string }>> {
   try {
-    const { stdout: commit } = await git(['rev-parse', '--verify', `${asRevision(hash)}^{commit}`])
+    const { stdout } = await git(['rev-parse', '--verify', `${asRevision(hash)}^{commit}`])
     // Otherwise the new files that an agent or a failed save has staged would be deleted.
     await git(['reset', '--quiet'])
-    await git(['reset', '--hard', commit.trim(), '--'])
+    await git(['reset', '--hard', stdout.trim(), '--'])
     return ok()
   } catch (error) {
     return err({ type: 'error', message: explain(error) })
