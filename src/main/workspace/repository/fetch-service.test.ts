@@ -104,7 +104,7 @@ test('the chosen remote is fetched too, whatever happened to the others', async 
   repository.git('remote', 'add', 'fork', join(folder, 'gone'))
   expect(await fetchNext()).toEqual(ok())
   repository.git('remote', 'rename', 'fork', 'origin')
-  const message = expect.stringMatching(/^Only "upstream" was fetched\. .*no such repository/)
+  const message = expect.stringMatching(/^Only "upstream" was fetched\. Another remote failed: .*no such repository/)
   expect(await fetchNext()).toEqual(err({ type: 'remote_not_found', message }))
 })
 

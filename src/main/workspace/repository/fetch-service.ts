@@ -92,7 +92,7 @@ export class GitFetchService {
     const hasOrigin = remotes.some(({ name }) => name === DEFAULT_REMOTE_NAME)
     // Git has looked for "origin", which nobody misses here.
     if (!hasOrigin && message.includes(`'${DEFAULT_REMOTE_NAME}'`)) return ofChosen
-    return err({ ...result.error, message: `Only "${chosen}" was fetched. ${message}` })
+    return err({ ...result.error, message: `Only "${chosen}" was fetched. Another remote failed: ${message}` })
   }
 
   /** Whether a background fetch works without asking for a key's password. With a token, GitHub needs no key. */
