@@ -25,7 +25,11 @@ const drafts = observable.array<PromptDraft>([], { deep: false })
 /** Prompts of tasks that are being created. If Tolvan ends before an agent has one, it is a draft again. */
 const onTheirWay = observable.array<PromptDraft>([], { deep: false })
 
+/** Drafts whose dialog is closing, or gone. A last key that arrives there must not bring a used prompt back. */
+const used = new WeakSet<PromptDraft>()
+
 const putBack = action((draft: PromptDraft) => {
+  used.delete(draft)
   if (draft.text !== '') drafts.unshift(draft)
 })
 
@@ -44,6 +48,7 @@ export const promptDraft = {
 
   /** Changes a draft, and makes it the one that its project shows. */
   change: action((draft: PromptDraft, changes: Partial<PromptDraft>) => {
+    if (used.has(draft)) return
     Object.assign(draft, changes)
     drafts.remove(draft)
     drafts.push(draft)
@@ -60,6 +65,7 @@ export const promptDraft = {
 
   /** Takes a draft away while a task is created with its text, and puts it back if no agent got it. */
   async use(draft: PromptDraft, projectId: string, taskId: string, creation: Promise<void>): Promise<void> {
+    used.add(draft)
     runInAction(() => {
       draft.projectId = projectId
       drafts.remove(draft)
