@@ -46,7 +46,7 @@ export const ConversationsPanel = observer(() => {
             <PtyPane
               ref={paneRef}
               pty={pty}
-              mapShiftEnterToCtrlJ
+              isAgent
               undoesByCtrlZ={conversation.data.providerId === 'claude'}
               remoteConnectionId={workspace.sshConnectionId}
               onInput={noteInput}

@@ -1,5 +1,5 @@
 import { HotkeyManager } from '@tanstack/react-hotkeys'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 
 import { cleanText } from './clean-text.ts'
 import { readTerminalKey, runWindowShortcut } from './keys.ts'
@@ -8,12 +8,12 @@ import { quotePath } from './quote-path.ts'
 
 afterEach(() => HotkeyManager.resetInstance())
 
-/** Creates the event for a combination such as "Ctrl+Shift+c". */
-function press(keys: string): KeyboardEvent {
+/** Creates the event for a combination such as "Ctrl+Shift+c". `code` is the place of the key. */
+function press(keys: string, code?: string): KeyboardEvent {
   const held = keys.split('+')
   const key = held.pop()!
   const [ctrlKey, shiftKey, altKey, metaKey] = ['Ctrl', 'Shift', 'Alt', 'Meta'].map(name => held.includes(name))
-  return new KeyboardEvent('keydown', { key, ctrlKey, shiftKey, altKey, metaKey, cancelable: true })
+  return new KeyboardEvent('keydown', { key, code, ctrlKey, shiftKey, altKey, metaKey, cancelable: true })
 }
 
 test('pasted text cannot end its paste, clear the input or run a command', () => {
@@ -47,7 +47,7 @@ test('some keys have a different meaning in a terminal', () => {
     'interrupt',
     undefined,
   ])
-  expect(read('Shift+Enter', { mapShiftEnterToCtrlJ: true })).toEqual({ send: '\n' })
+  expect(read('Shift+Enter', { isAgent: true })).toEqual({ send: '\n' })
   expect([read('Ctrl+z'), read('Ctrl+z', { undoesByCtrlZ: true })]).toEqual([undefined, { send: '\u001F' }])
   const mac = { platform: 'darwin', hasSelection: true }
   expect(
@@ -99,4 +99,19 @@ test('Ctrl with a letter belongs to the program, and all other shortcuts to the 
     'Ctrl+Shift+T',
   ])
   expect(ran).toEqual(['Control+4', 'Control+,', 'Control+K', 'Control+Shift+T'])
+  // On keyboards with other letters too.
+  expect(runWindowShortcut(press('Ctrl+ц', 'KeyW'))).toBe(false)
+  expect(runWindowShortcut(press('Ctrl+Shift+Л', 'KeyK'))).toBe(true)
+})
+
+test('in agents, Ctrl+N is for a new task, unless that has another key', () => {
+  const newTask = vi.fn()
+  const { unregister } = HotkeyManager.getInstance().register('Control+N', newTask)
+  const isTaken = (event: KeyboardEvent) => [false, true].map(isAgent => runWindowShortcut(event, { isAgent }))
+  // With Caps Lock, and on a Russian keyboard.
+  for (const event of [press('Ctrl+n'), press('Ctrl+N'), press('Ctrl+т', 'KeyN')])
+    expect(isTaken(event)).toEqual([false, true])
+  expect(newTask).toHaveBeenCalledTimes(3)
+  unregister()
+  expect(isTaken(press('Ctrl+n'))).toEqual([false, false])
 })
