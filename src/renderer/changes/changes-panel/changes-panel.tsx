@@ -90,16 +90,15 @@ const SECTIONS = [
 ] as const
 
 const GitChanges = observer(() => {
-  const { workspace, taskView } = useProvisionedTask()
+  const { taskView } = useProvisionedTask()
   const { changesView } = taskView.diffView
   const { expandedSections: expanded } = changesView
   const { groupRef, elementRef, isAnimated } = usePanelLayout(
     changesView,
     SECTIONS.map(({ id }) => id),
   )
-  // The commit card belongs to the staged files, or to the unstaged ones if there are none.
-  const isCardShown = workspace.git.stagedFileChanges.length > 0 ? expanded.staged : expanded.unstaged
-  const hasCard = workspace.git.fileChanges.length > 0 && isCardShown
+  const { formSection } = changesView
+  const hasCard = formSection !== undefined && expanded[formSection]
   return (
     <div className="flex h-full flex-col">
       <ResizablePanelGroup

@@ -33,27 +33,35 @@ export const StagedSection = observer(() => {
         collapsed={!changesView.expandedSections.staged}
         onToggleCollapsed={() => changesView.toggleExpanded('staged')}
       />
-      {changesView.expandedSections.staged &&
-        (changes.length === 0 ? (
-          <EmptyState label="Nothing staged" description="Stage files above to include them in a commit." />
-        ) : (
-          <SectionBody>
-            {selection.size > 0 && (
-              <ActionCard selectedCount={selection.size}>
-                <FilesButton icon={Minus} label="Unstage" tooltip="Unstage selected files" onClick={unstageSelected} />
-              </ActionCard>
-            )}
-            <VirtualizedChangesList
-              label="Staged files"
-              className="min-h-8 flex-1"
-              changes={changes}
-              isSelected={path => selection.has(path)}
-              onToggleSelect={path => changesView.toggleStagedItem(path)}
-              {...list}
-            />
-            <CommitCard />
-          </SectionBody>
-        ))}
+      {changesView.expandedSections.staged && (
+        <SectionBody>
+          {changes.length === 0 ? (
+            <EmptyState label="Nothing staged" description="Stage files above to include them in a commit." />
+          ) : (
+            <>
+              {selection.size > 0 && (
+                <ActionCard selectedCount={selection.size}>
+                  <FilesButton
+                    icon={Minus}
+                    label="Unstage"
+                    tooltip="Unstage selected files"
+                    onClick={unstageSelected}
+                  />
+                </ActionCard>
+              )}
+              <VirtualizedChangesList
+                label="Staged files"
+                className="min-h-8 flex-1"
+                changes={changes}
+                isSelected={path => selection.has(path)}
+                onToggleSelect={path => changesView.toggleStagedItem(path)}
+                {...list}
+              />
+            </>
+          )}
+          {changesView.formSection === 'staged' && <CommitCard section="staged" />}
+        </SectionBody>
+      )}
     </section>
   )
 })

@@ -56,43 +56,46 @@ export const UnstagedSection = observer(() => {
         collapsed={!changesView.expandedSections.unstaged}
         onToggleCollapsed={() => changesView.toggleExpanded('unstaged')}
       />
-      {changesView.expandedSections.unstaged &&
-        (changes.length === 0 ? (
-          <EmptyState label="Working tree clean" description="No uncommitted file changes." />
-        ) : (
-          <SectionBody>
-            {/* The same buttons are used with and without a selection, so that they keep the focus. */}
-            <ActionCard selectedCount={selection.size}>
-              {(hasSelection || files.length > 0) && (
-                <>
-                  <FilesButton
-                    icon={Undo2}
-                    label={hasSelection ? 'Discard' : 'Discard all'}
-                    tooltip={hasSelection ? 'Discard selected files' : 'Discard all changes'}
-                    isRisky
-                    onClick={discard}
-                  />
-                  <FilesButton
-                    icon={Plus}
-                    label={hasSelection ? 'Stage' : 'Stage all'}
-                    tooltip={hasSelection ? 'Stage selected files' : 'Stage all changes'}
-                    leadsTo="commit-message"
-                    onClick={hasSelection ? stageSelected : stageAll}
-                  />
-                </>
-              )}
-            </ActionCard>
-            <VirtualizedChangesList
-              label="Changed files"
-              className="min-h-8 flex-1"
-              changes={changes}
-              isSelected={path => selection.has(path)}
-              onToggleSelect={path => changesView.toggleUnstagedItem(path)}
-              {...list}
-            />
-            {git.stagedFileChanges.length === 0 && <CommitCard autoStage />}
-          </SectionBody>
-        ))}
+      {changesView.expandedSections.unstaged && (
+        <SectionBody>
+          {changes.length === 0 ? (
+            <EmptyState label="Working tree clean" description="No uncommitted file changes." />
+          ) : (
+            <>
+              {/* The same buttons are used with and without a selection, so that they keep the focus. */}
+              <ActionCard selectedCount={selection.size}>
+                {(hasSelection || files.length > 0) && (
+                  <>
+                    <FilesButton
+                      icon={Undo2}
+                      label={hasSelection ? 'Discard' : 'Discard all'}
+                      tooltip={hasSelection ? 'Discard selected files' : 'Discard all changes'}
+                      isRisky
+                      onClick={discard}
+                    />
+                    <FilesButton
+                      icon={Plus}
+                      label={hasSelection ? 'Stage' : 'Stage all'}
+                      tooltip={hasSelection ? 'Stage selected files' : 'Stage all changes'}
+                      leadsTo="commit-message"
+                      onClick={hasSelection ? stageSelected : stageAll}
+                    />
+                  </>
+                )}
+              </ActionCard>
+              <VirtualizedChangesList
+                label="Changed files"
+                className="min-h-8 flex-1"
+                changes={changes}
+                isSelected={path => selection.has(path)}
+                onToggleSelect={path => changesView.toggleUnstagedItem(path)}
+                {...list}
+              />
+            </>
+          )}
+          {changesView.formSection === 'unstaged' && <CommitCard section="unstaged" />}
+        </SectionBody>
+      )}
     </section>
   )
 })

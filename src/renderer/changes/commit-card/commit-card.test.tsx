@@ -2,29 +2,36 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { observable, runInAction } from 'mobx'
 import { afterEach, expect, test, vi } from 'vitest'
 
+import type { FileChange } from '#shared/git.ts'
+
 import { DiffViewStore } from '../../stores/diff-view/index.ts'
 import { NOTHING_TYPED } from '../../stores/diff-view/testing.ts'
 import type { GitStore } from '../../stores/git/index.ts'
 import type { PrStore } from '../../stores/pull-requests/index.ts'
 import { CommitCard } from './index.ts'
 
-const task = vi.hoisted(() => ({ taskView: {} }))
+const task = vi.hoisted(() => ({ taskView: {}, workspace: {} }))
 vi.mock('../../parts/task-context/index.ts', () => ({ useProvisionedTask: () => task }))
 
 afterEach(cleanup)
 
 function openChanges() {
-  const git = observable({ unstagedFileChanges: [], stagedFileChanges: [], isBranchPublished: false })
+  const change = { path: 'a.txt', status: 'modified' } as FileChange
+  const git = observable({
+    unstagedFileChanges: [] as FileChange[],
+    stagedFileChanges: [change],
+    isBranchPublished: false,
+  })
   const pr = observable({ pullRequests: [] }) as unknown as PrStore
   const diffView = new DiffViewStore(git as unknown as GitStore, pr, NOTHING_TYPED)
-  task.taskView = { diffView }
+  Object.assign(task, { taskView: { diffView }, workspace: { git } })
   return { git, diffView }
 }
 
 test('the shortcut does what the button says, even if the branch was published in the meantime', () => {
   const { git, diffView } = openChanges()
   const run = vi.spyOn(diffView.commit, 'run').mockResolvedValue()
-  render(<CommitCard />)
+  render(<CommitCard section="staged" />)
   act(() => runInAction(() => void (git.isBranchPublished = true)))
   const subject = screen.getByRole('textbox', { name: 'Commit message' })
   const confirm = () => fireEvent.keyDown(subject, { key: 'Enter', ctrlKey: true })
@@ -40,7 +47,7 @@ test('the message gets the focus after a click that leads there, and else only i
   const button = document.createElement('button')
   document.body.append(button)
   const takesFocus = () => {
-    render(<CommitCard />)
+    render(<CommitCard section="staged" />)
     const hasFocus = document.activeElement === screen.getByRole('textbox', { name: 'Commit message' })
     cleanup()
     return hasFocus
@@ -54,4 +61,35 @@ test('the message gets the focus after a click that leads there, and else only i
   button.dataset.leadsTo = 'commit-message'
   expect(takesFocus()).toBe(true)
   button.remove()
+})
+
+test('the form stays where somebody writes in it, until they leave it', () => {
+  const { git, diffView } = openChanges()
+  const { changesView, commit } = diffView
+  render(<CommitCard section="staged" />)
+  const subject = screen.getByRole('textbox', { name: 'Commit message' })
+  const isShown = () => [changesView.formSection, changesView.expandedSections.staged]
+  const agentCommits = () => act(() => runInAction(() => void git.stagedFileChanges.pop()))
+  const agentStages = () =>
+    act(() => runInAction(() => void git.stagedFileChanges.push({ path: 'b.txt' } as FileChange)))
+  agentCommits()
+  expect(isShown()).toEqual([undefined, false])
+  agentStages()
+  fireEvent.change(subject, { target: { value: 'Fix' } })
+  agentCommits()
+  expect(isShown()).toEqual(['staged', true])
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Commit' }).disabled).toBe(true)
+  // Who writes another text first deletes this one.
+  fireEvent.change(subject, { target: { value: '' } })
+  expect(isShown()).toEqual(['staged', true])
+
+  const other = document.body.appendChild(document.createElement('button'))
+  act(() => other.focus())
+  expect(isShown()).toEqual([undefined, false])
+  agentStages()
+  act(() => commit.setSubject('Kept'))
+  act(() => subject.focus())
+  agentCommits()
+  expect(isShown()).toEqual(['staged', true])
+  other.remove()
 })

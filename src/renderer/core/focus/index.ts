@@ -1,2 +1,3 @@
-export { isFocusFree, keepFocus } from './keep-focus.ts'
-export { rememberPlace } from './place.ts'
+export { isFocusFree, keepFocus, releaseFocus } from './keep-focus.ts'
+export { reachableIn, rememberPlace } from './place.ts'
+export { useKeyboardReport } from './use-keyboard-report.ts'

@@ -7,6 +7,8 @@ import type { PrStore } from '../pull-requests/index.ts'
 import type { DiffGroup } from './diff-target.ts'
 
 export type ChangesSection = 'unstaged' | 'staged' | 'pullRequests'
+/** The sections that can have the form for a commit message. */
+export type FormSection = 'unstaged' | 'staged'
 type Sections = Record<ChangesSection, boolean>
 type SelectionState = 'none' | 'partial' | 'all'
 
@@ -17,6 +19,8 @@ export class ChangesViewStore {
   readonly unstagedSelection = observable.set<string>()
   readonly stagedSelection = observable.set<string>()
   expandedSections: Sections = { unstaged: true, staged: true, pullRequests: true }
+  /** Where the person is writing a commit message. */
+  writtenIn: FormSection | undefined
   readonly #git: GitStore
   readonly #pr: PrStore
   readonly #suppressed = new Set<ChangesSection>()
@@ -39,8 +43,8 @@ export class ChangesViewStore {
         () => this.#expandFilled(),
       ),
       reaction(
-        () => this.#counts,
-        (counts, before) => this.#follow(counts, before),
+        () => this.#filled,
+        (filled, before) => this.#follow(filled, before),
       ),
     ]
   }
@@ -51,6 +55,20 @@ export class ChangesViewStore {
 
   get stagedSelectionState(): SelectionState {
     return selectionState(this.stagedSelection, this.#git.stagedFileChanges)
+  }
+
+  /**
+   * The form belongs to the staged files, or to the others if there are none. But an agent can stage and commit at any
+   * time, so it stays where somebody is writing.
+   */
+  get formSection(): FormSection | undefined {
+    if (this.writtenIn) return this.writtenIn
+    if (this.#git.stagedFileChanges.length > 0) return 'staged'
+    return this.#git.unstagedFileChanges.length > 0 ? 'unstaged' : undefined
+  }
+
+  setWrittenIn(section: FormSection | undefined): void {
+    this.writtenIn = section
   }
 
   toggleUnstagedItem(path: string): void {
@@ -100,30 +118,27 @@ export class ChangesViewStore {
     for (const stop of this.#stops) stop()
   }
 
-  get #counts(): Record<ChangesSection, number> {
+  /** The sections that have something to show. */
+  get #filled(): Sections {
     return {
-      unstaged: this.#git.unstagedFileChanges.length,
-      staged: this.#git.stagedFileChanges.length,
-      pullRequests: this.#pr.pullRequests.length,
+      unstaged: this.#git.unstagedFileChanges.length > 0 || this.writtenIn === 'unstaged',
+      staged: this.#git.stagedFileChanges.length > 0 || this.writtenIn === 'staged',
+      pullRequests: this.#pr.pullRequests.length > 0,
     }
   }
 
   /** If all lists are empty, the first one is expanded to say so. */
   #expandFilled(): void {
-    const { unstaged, staged, pullRequests } = this.#counts
-    this.expandedSections = {
-      unstaged: unstaged > 0 || staged + pullRequests === 0,
-      staged: staged > 0,
-      pullRequests: pullRequests > 0,
-    }
+    const filled = this.#filled
+    this.expandedSections = { ...filled, unstaged: filled.unstaged || !(filled.staged || filled.pullRequests) }
   }
 
   /** Expands a list when it gets its first entry, and collapses it when it becomes empty. */
-  #follow(counts: Record<ChangesSection, number>, before: Record<ChangesSection, number>): void {
+  #follow(filled: Sections, before: Sections): void {
     const sections = { ...this.expandedSections }
     for (const section of SECTIONS) {
-      const [isFilled, wasFilled] = [counts[section] > 0, before[section] > 0]
-      if (isFilled === wasFilled) continue
+      const isFilled = filled[section]
+      if (isFilled === before[section]) continue
       sections[section] = isFilled && !this.#suppressed.has(section)
       if (!isFilled) this.#suppressed.delete(section)
     }

@@ -43,9 +43,13 @@ export class CommitStore {
     return this.phase === 'idle' && this.subject.trim() !== ''
   }
 
+  get hasText(): boolean {
+    return `${this.subject}${this.description}`.trim() !== ''
+  }
+
   /** True while a message is being written or git is working. Both would be lost if the task were torn down. */
   get isBegun(): boolean {
-    return this.phase !== 'idle' || `${this.subject}${this.description}`.trim() !== ''
+    return this.phase !== 'idle' || this.hasText
   }
 
   get message(): CommitMessage {
@@ -81,6 +85,7 @@ export class CommitStore {
     }
     this.setSubject('')
     this.setDescription('')
+    this.#changesView.setWrittenIn(undefined)
     if (what === 'staged') this.#changesView.setExpanded(sections => ({ ...sections, unstaged: true, staged: false }))
     if (action === 'commit') {
       await this.#rest('commit-only-done')

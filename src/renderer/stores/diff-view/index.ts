@@ -1,4 +1,4 @@
-export { ChangesViewStore, type ChangesSection } from './changes-view-store.ts'
+export { ChangesViewStore, type ChangesSection, type FormSection } from './changes-view-store.ts'
 export type { CommitAction, CommitMessage } from './commit-store.ts'
 export { DiffTabLifecycleStore } from './diff-tab-lifecycle-store.ts'
 export { DiffViewStore, type DiffViewSnapshot } from './diff-view-store.ts'
