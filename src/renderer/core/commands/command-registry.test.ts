@@ -1,6 +1,7 @@
 import { autorun, observable, runInAction } from 'mobx'
 import { expect, test, vi } from 'vitest'
 
+import { modalStore } from '../modals/index.ts'
 import { commandRegistry, type Command } from './index.ts'
 
 const command = (id: string, more: Partial<Command>): Command => {
@@ -30,6 +31,12 @@ test('a shortcut runs the enabled command with the innermost scope', () => {
   expect(commandRegistry.dispatch('tabClose')).toBe(true)
   expect([near, far].map(run => run.mock.calls.length)).toEqual([1, 1])
   expect(commandRegistry.dispatch('newTask')).toBe(false)
+
+  // What is behind a dialog stays as it is.
+  modalStore.setModal('feedbackModal', {})
+  expect(commandRegistry.dispatch('tabClose')).toBe(true)
+  expect([near, far].map(run => run.mock.calls.length)).toEqual([1, 2])
+  modalStore.closeModal()
 
   commandRegistry.unregister('task')
   expect(seen).toEqual([['task.close', 'app.close'], ['task.close', 'task.next', 'app.close'], ['app.close']])

@@ -56,9 +56,11 @@ export const ModalRenderer = observer(({ place = modalStore }: { place?: ModalSt
   return (
     <Dialog
       open={args !== null && args === shown?.args}
-      onOpenChange={(isOpen, { reason }) => {
-        const isPassive = reason === 'escape-key' || reason === 'outside-press'
-        if (!isOpen && !(isPassive && place.closeGuardActive)) place.closeModal()
+      onOpenChange={(isOpen, details) => {
+        if (isOpen) return
+        const isPassive = details.reason === 'escape-key' || details.reason === 'outside-press'
+        if (isPassive && place.closeGuardActive) details.cancel()
+        else place.closeModal()
       }}
     >
       {/* With the key, the focus moves into the next dialog also when it replaces one that is open. */}

@@ -3,7 +3,20 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 
 import { type KeyboardBindings } from '../shortcuts/bindings.ts'
 import { KeyboardBindingsContext } from '../shortcuts/index.ts'
-import { Combobox, ComboboxInput, ConfirmButton, Dialog, DialogContent, Input, SplitButton, Switch } from './index.ts'
+import {
+  Combobox,
+  ComboboxContent,
+  ComboboxInput,
+  ComboboxItem,
+  ComboboxList,
+  ComboboxTrigger,
+  ConfirmButton,
+  Dialog,
+  DialogContent,
+  Input,
+  SplitButton,
+  Switch,
+} from './index.ts'
 
 afterEach(cleanup)
 
@@ -143,6 +156,46 @@ test('a dialog returns the focus, unless the person types in the one below while
     await vi.waitFor(() => expect(above.isConnected).toBe(false))
     await hasFocus(next)
   }
+})
+
+test('the focus comes back at once from a list and a dialog that fade out', async () => {
+  const list = (
+    <Combobox items={['main', 'fix']}>
+      <ComboboxTrigger aria-label="Branch">main</ComboboxTrigger>
+      <ComboboxContent data-testid="list">
+        <ComboboxInput aria-label="Search" />
+        <ComboboxList>
+          {(item: string) => (
+            <ComboboxItem key={item} value={item}>
+              {item}
+            </ComboboxItem>
+          )}
+        </ComboboxList>
+      </ComboboxContent>
+    </Combobox>
+  )
+  const dialogs = (isOpen: boolean) => (
+    <>
+      <Input aria-label="Terminal" />
+      <Dialog open={isOpen}>
+        <DialogContent data-testid="dialog">{list}</DialogContent>
+      </Dialog>
+    </>
+  )
+  const { rerender } = render(dialogs(false))
+  screen.getByLabelText('Terminal').focus()
+  rerender(dialogs(true))
+  const trigger = await screen.findByLabelText('Branch')
+  await vi.waitFor(() => expect(document.activeElement).toBe(trigger))
+  fireEvent.click(trigger)
+  const search = await screen.findByLabelText('Search')
+  await vi.waitFor(() => expect(document.activeElement).toBe(search))
+  for (const name of ['list', 'dialog']) screen.getByTestId(name).getAnimations = () => []
+  fireEvent.keyDown(search, { key: 'ArrowDown' })
+  fireEvent.keyDown(search, { key: 'Enter' })
+  expect(document.activeElement).toBe(trigger)
+  fireEvent.keyDown(trigger, { key: 'Escape' })
+  expect(document.activeElement).toBe(screen.getByLabelText('Terminal'))
 })
 
 test('Space and Enter toggle a switch, but not together with Ctrl, Alt or ⌘', () => {
