@@ -123,7 +123,9 @@ export const SidebarConversationsList = observer(() => {
                   onStopEditing={() => setEditingId(undefined)}
                   onSelect={shiftKey => {
                     select(id, shiftKey)
-                    if (!shiftKey) tabManager.openConversation(id)
+                    if (shiftKey) return
+                    tabManager.openConversation(id)
+                    taskView.visitMain()
                   }}
                   onBulkDelete={deleteSelected}
                 />
