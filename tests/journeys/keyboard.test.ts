@@ -143,7 +143,7 @@ test('what is typed for the next task stays in its dialog while the last one bec
 
   await keyboard.type('Half')
   writeFileSync(isDone, '')
-  const taskId = await page.waitForFunction(id => {
+  const shown = await page.waitForFunction(id => {
     const { taskId = '' } = appState.navigation.place
     return appState.projects.projects.get(id)?.mountedProject?.taskManager.tasks.get(taskId)?.provisionedTask && taskId
   }, projectId)
@@ -153,7 +153,7 @@ test('what is typed for the next task stays in its dialog while the last one bec
   expect(await prompt.inputValue()).toBe('Half a prompt')
 
   // The dialog returns the keyboard before it has faded out, and the terminal has its own key for the palette.
-  const hear = listenIn(await showTask(tolvan, { projectId, taskId: (await taskId.jsonValue())! }))
+  const hear = listenIn(await showTask(tolvan, { projectId, taskId: (await shown.jsonValue())! }))
   await keyboard.press('Escape')
   await hasFocus(agentTerminal)
   for (const text of ['one', 'two']) {
@@ -198,7 +198,7 @@ test('a click on a tab or a conversation brings the keyboard there, and its prog
     await conversations.createConversation({ id: 'other', projectId: id, taskId, provider: 'codex', title: 'Other' })
     taskView.tabManager.openConversation('other')
   }, projectId)
-  await heardIn(hear, '\u001B[O')
+  await heardIn(hear, '\u001B[I\u001B[O')
   await tab(title).click()
   await heardIn(hear, '\u001B[I')
 })

@@ -81,6 +81,7 @@ test('the form stays where somebody writes in it, until they leave it', () => {
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Commit' }).disabled).toBe(true)
   // Who writes another text first deletes this one.
   fireEvent.change(subject, { target: { value: '' } })
+  act(() => screen.getByRole('textbox', { name: 'Description' }).focus())
   expect(isShown()).toEqual(['staged', true])
 
   const other = document.body.appendChild(document.createElement('button'))

@@ -35,7 +35,10 @@ export const CommitCard = observer(({ section }: { section: FormSection }) => {
     change()
     changesView.setWrittenIn(section)
   }
-  useKeyboardReport(form, hasKeyboard => changesView.setWrittenIn(hasKeyboard && commit.hasText ? section : undefined))
+  useKeyboardReport(form, hasKeyboard => {
+    if (!hasKeyboard) changesView.setWrittenIn(undefined)
+    else if (commit.hasText) changesView.setWrittenIn(section)
+  })
 
   const { stagedFileChanges, fileChanges } = workspace.git
   const hasChanges = (section === 'staged' ? stagedFileChanges : fileChanges).length > 0

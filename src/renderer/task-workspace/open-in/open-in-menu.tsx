@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { ChevronDown } from 'lucide-react'
 
 import { getIconUrl } from '../../core/images/index.ts'
+import { modalStore } from '../../core/modals/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { useAppSettingsKey } from '../../core/settings/index.ts'
 import { useShortcut } from '../../core/shortcuts/index.ts'
@@ -65,7 +66,8 @@ export function OpenInMenu({ path, sshConnectionId, className }: OpenInMenuProps
     const description = answer.error || 'Application not available.'
     toast({ title: `Open in ${app.label} failed`, description, variant: 'destructive' })
   }
-  useShortcut('openInEditor', () => void open(), { enabled: isReady })
+  // Like all shortcuts for what is shown, it does nothing behind a dialog.
+  useShortcut('openInEditor', () => void (modalStore.isOpen || open()), { enabled: isReady })
 
   return (
     <div className={cn('flex', className)}>
