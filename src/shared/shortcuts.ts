@@ -67,7 +67,7 @@ export const APP_SHORTCUTS = defineShortcuts({
   },
   newTask: {
     defaultHotkey: 'Mod+N',
-    // Ctrl+N belongs to the program, and Ctrl+Shift+N is "New Project".
+    // In a shell, Ctrl+N belongs to the program, and Ctrl+Shift+N is "New Project".
     terminalHotkey: 'Control+Shift+Enter',
     label: 'New Task',
     description: 'Create a new task',
