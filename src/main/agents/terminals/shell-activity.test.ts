@@ -1,22 +1,29 @@
-import { expect, test, vi } from 'vitest'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 
-import type { IExecutionContext } from '../../host/exec/index.ts'
+import { spawn } from '@lydell/node-pty'
+import { onTestFinished, test, vi } from 'vitest'
+
+import { hasBusyBox, makeSmallSystem } from '../../../../tests/support/small-system.ts'
+import { waitFor } from '../../../../tests/support/wait-for.ts'
+import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { isShellBusy } from './shell-activity.ts'
 
-/** On macOS, everything after the first "=" of an option is the title of its column. */
-function psOnMac(values: Record<string, string>) {
-  return async (_: string, args: string[] = []) => {
-    const columns = args.flatMap((arg, index) => (args[index - 1] === '-o' ? [/^(\w+)=(.*)$/.exec(arg) ?? []] : []))
-    const titles = columns.map(([, , title]) => title).join(' ')
-    const row = columns.map(([, name = '']) => values[name]).join(' ')
-    return { stdout: titles.trim() === '' ? `${row}\n` : `${titles}\n${row}\n`, stderr: '' }
-  }
-}
-
-test.each([
-  ['a waiting shell', '70', false],
-  ['a shell that runs a program', '71', true],
-])('%s is recognised on a Mac too', async (_, tpgid, isBusy) => {
-  const ctx = { exec: vi.fn(psOnMac({ pgid: '70', tpgid })) } as unknown as IExecutionContext
-  expect(await isShellBusy(ctx, 70)).toBe(isBusy)
+test.skipIf(!hasBusyBox)('a small system tells whether a shell runs a program', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tolvan-busy-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  vi.stubEnv('PATH', makeSmallSystem(folder))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const shell = spawn('/bin/sh', ['-i'], { env: { PATH: process.env.PATH, ENV: '' } })
+  onTestFinished(() => shell.kill())
+  const becomes = (isBusy: boolean) =>
+    waitFor(isBusy ? 'the program' : 'the shell', async () => {
+      return (await isShellBusy(new LocalExecutionContext(), shell.pid)) === isBusy || undefined
+    })
+  await becomes(false)
+  shell.write('sleep 1000\r')
+  await becomes(true)
+  shell.write('\x03')
+  await becomes(false)
 })
