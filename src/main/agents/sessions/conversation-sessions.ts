@@ -21,6 +21,7 @@ import { pasteInitialPrompt } from './initial-prompt.ts'
 import {
   firstRun,
   hasFailed,
+  hasFoundSession,
   isFailedStart,
   needsOtherStart,
   nextRun,
@@ -285,6 +286,10 @@ export abstract class ConversationSessions implements IConversationProvider {
   #noteEnd(ended: EndedRun<Run>): void {
     const { run, isStopped } = ended
     const { exitCode, signal } = ended.info
+    // That session has the first prompt. Once the agent has deleted it, nothing must begin the same job again.
+    if (hasFoundSession(run.agent, this.#describeEnd(ended))) {
+      this.support.ownSessions.forgetFirstPrompt(run.conversation.id)
+    }
     const isCutOff = isStopped || (exitCode === undefined && signal === undefined)
     // Only its terminal has ended, the agent goes on.
     if (isCutOff && this.options.tmux) return

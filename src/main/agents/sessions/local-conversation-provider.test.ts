@@ -175,6 +175,29 @@ describe('agents on this machine', () => {
     ])
   })
 
+  test('get a first job again only until they have found the session that has it', async () => {
+    agentDoes(`case $* in *--resume*) [ -e found ] || exit 1; esac; ${WAIT}`)
+    const starts = async (count: number) => {
+      await eventually(() => expect(runs()).toHaveLength(count))
+      return runs().map(run => run.slice(run.indexOf('[mine]') + '[mine]'.length))
+    }
+    const look = () => provider.startSession(testConversation('c'), undefined, true)
+    support.ownSessions.keepFirstPrompt('c', 'P')
+    await look()
+    expect((await starts(2))[1]).toBe('[--session-id][c][P]')
+    await provider.stopSession('c')
+
+    writeFileSync(join(folder, 'task/found'), '')
+    await look()
+    await starts(3)
+    support.registry.type('p:t:c', '\x04')
+    await eventually(() => expect(output('c')).toContain('The agent has ended. Press Enter to start it again.'))
+    // After some weeks, the agent has deleted its session.
+    rmSync(join(folder, 'task/found'))
+    support.registry.type('p:t:c', '\r')
+    expect((await starts(5)).slice(2)).toEqual(['[--resume][c]', '[--resume][c]', '[--session-id][c]'])
+  })
+
   test('that were given up start again when the person presses Enter, and resume their session', async () => {
     expectLogged(/respawn limit reached, giving up/)
     agentDoes(`printf '\\033[?1049h\\033[?1003h'; [ -e ready ] && exec cat; exit 3`)

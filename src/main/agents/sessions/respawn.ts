@@ -66,6 +66,12 @@ export function needsOtherStart(run: AgentRun, ended: Ended): boolean {
   return withoutId(run, ended).isResuming !== undefined
 }
 
+/** Whether the agent was started with the id of a session and has found it. Otherwise it would have ended at once. */
+export function hasFoundSession({ isResuming }: AgentRun, { exitCode, ranMs, usedId }: Ended): boolean {
+  const isKnown = exitCode !== undefined || ranMs >= AT_ONCE_MS
+  return isResuming && usedId !== undefined && isKnown && !endedAtOnce(exitCode, ranMs)
+}
+
 /** Whether the agent has ended before it could begin a session. */
 export function isFailedStart({ isResuming }: AgentRun, { exitCode, ranMs }: Ended): boolean {
   return !isResuming && endedAtOnce(exitCode, ranMs)
@@ -81,7 +87,7 @@ function withoutId(run: AgentRun, { exitCode, ranMs, usedId, firstPrompt }: Ende
     isResuming: false,
     idProblem: run.idProblem === 'own-taken' ? 'own-unusable' : 'own-unknown',
     // Such an agent has a session as soon as it was given something to do, so this repeats nothing.
-    initialPrompt: run.initialPrompt ?? firstPrompt,
+    initialPrompt: firstPrompt,
   }
 }
 
@@ -89,7 +95,10 @@ function endedAtOnce(exitCode: number | undefined, ranMs: number): boolean {
   return exitCode !== undefined && hasFailed(exitCode) && ranMs < AT_ONCE_MS
 }
 
-/** The first prompt, unless the agent has worked on it. Repeating it would make the agent do the whole job again. */
-function openPrompt({ initialPrompt }: AgentRun, { exitCode, ranMs }: Ended): string | undefined {
-  return ranMs >= LASTING_MS || exitCode === 0 ? undefined : initialPrompt
+/**
+ * The first prompt, unless the agent has worked on it or the person has stopped that. Repeating it would make the agent do
+ * the whole job again.
+ */
+function openPrompt({ initialPrompt }: AgentRun, { exitCode, ranMs, firstPrompt }: Ended): string | undefined {
+  return ranMs >= LASTING_MS || exitCode === 0 || firstPrompt === undefined ? undefined : initialPrompt
 }

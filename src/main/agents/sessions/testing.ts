@@ -34,6 +34,7 @@ export function testConversation(id: string, more: Partial<Conversation> = {}): 
 
 /** For tests: services that do nothing for an agent except connecting it to a window. */
 export function testSupport(events: WindowEvents): SshAgentSupport {
+  const firstPrompts = new Map<string, string>()
   return {
     registry: new PtySessionRegistry(events),
     events,
@@ -42,8 +43,9 @@ export function testSupport(events: WindowEvents): SshAgentSupport {
     ownSessions: {
       find: () => 'last',
       isNamed: () => undefined,
-      findFirstPrompt: () => undefined,
-      keepFirstPrompt: () => {},
+      findFirstPrompt: id => firstPrompts.get(id),
+      keepFirstPrompt: (id, prompt) => void firstPrompts.set(id, prompt),
+      forgetFirstPrompt: id => void firstPrompts.delete(id),
       noteBeginning: () => {},
       noteFailedStart: () => {},
       isLatestOfTask: () => true,
