@@ -247,8 +247,8 @@ point('first prompt', async () => {
   })
   await talk.hears(() => service.heard.length > 0)
   await talk.becomes('completed')
-  const heard = service.heard.filter(({ isAside, said }) => !isAside && said.at(-1) === FIRST_PROMPT)
-  expect(heard).toHaveLength(1)
+  const heard = service.heard.filter(({ isAside }) => !isAside).map(({ said }) => said.at(-1))
+  expect(heard.filter(text => text === FIRST_PROMPT), JSON.stringify(heard)).toHaveLength(1)
   expect(git(await showTask(tolvan, talk.place))).toBe('')
 })
 
@@ -283,6 +283,28 @@ if (question) {
     }
     await talk.becomes('idle')
     await talk.called('needs_attention')
+  })
+}
+
+if (agent.asks) {
+  point('starts another agent', async () => {
+    const sessions = () =>
+      tolvan.page.evaluate(id => {
+        const ofTalk = tolvanEvents.filter(
+          ({ channel, data }) => channel === 'agent:event' && data.event.conversationId === id,
+        )
+        return [...new Set(ofTalk.flatMap(({ data }) => data.event.payload.sessionId ?? []))]
+      }, talk.id)
+    await talk.say(`run: ${agent.asks} "inner words" && sleep 3`)
+    if (question) {
+      await talk.asks()
+      await talk.answer(agent.yes ?? 'Enter')
+    }
+    await talk.hears(() => service.heard.some(({ said }) => said.at(-1)?.includes('inner words') && said.length === 1))
+    await talk.becomes('completed')
+    await talk.called(...(question ? (['needs_attention', 'task_complete'] as const) : ['task_complete']))
+    // Otherwise the conversation would go on with the few words of the inner one.
+    expect(await sessions()).toHaveLength(1)
   })
 }
 

@@ -10,6 +10,7 @@ export type Point =
   | 'question, yes'
   | 'question, no'
   | 'background command'
+  | 'starts another agent'
   | 'in tmux, with a restart'
   | 'on an SSH host'
   | 'stopped'
@@ -42,6 +43,8 @@ export interface RealAgent {
   asksWhy?: RegExp
   /** It can end its turn while a command goes on, and does more when that has ended. */
   runsInBackground?: true
+  /** Its command for a single answer, which an agent can run too. */
+  asks?: string
   /** It stores nothing of a session before its first answer, so a first turn that is killed is lost. */
   storesLate?: true
   /** The points that do not hold, with the reason. */
@@ -93,6 +96,7 @@ export const REAL_AGENTS = {
     firstQuestion: /Choose the text style/,
     question: /Do you want to proceed\?/,
     runsInBackground: true,
+    asks: 'claude -p',
   },
   codex: {
     files: (service, projects) => ({
@@ -133,6 +137,7 @@ ${projects.map(path => `[projects."${path}"]\ntrust_level = "trusted"\n`).join('
     files: service => ({ '.config/opencode/opencode.json': openAiProvider(service), ...OPENCODE_PACKAGE }),
     ready: /ctrl\+p/,
     question: /Permission required/,
+    asks: 'opencode run',
   },
   kilocode: {
     files: service => ({ '.config/kilo/kilo.json': openAiProvider(service) }),
@@ -151,6 +156,7 @@ ${projects.map(path => `[projects."${path}"]\ntrust_level = "trusted"\n`).join('
     }),
     ready: /─/,
     storesLate: true,
+    asks: 'pi -p',
   },
   copilot: {
     files: (_, projects) => ({ '.copilot/config.json': { trustedFolders: projects.map(path => dirname(path)) } }),
