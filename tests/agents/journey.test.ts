@@ -248,7 +248,10 @@ point('first prompt', async () => {
   await talk.hears(() => service.heard.length > 0)
   await talk.becomes('completed')
   const heard = service.heard.filter(({ isAside }) => !isAside).map(({ said }) => said.at(-1))
-  expect(heard.filter(text => text === FIRST_PROMPT), JSON.stringify(heard)).toHaveLength(1)
+  expect(
+    heard.filter(text => text === FIRST_PROMPT),
+    JSON.stringify(heard),
+  ).toHaveLength(1)
   expect(git(await showTask(tolvan, talk.place))).toBe('')
 })
 
@@ -423,7 +426,7 @@ async function remember(text: string): Promise<void> {
 point('own history', async () => {
   await createTask(tolvan, projectId, 'left', { initialConversation: undefined })
   await createTask(tolvan, projectId, 'right', { initialConversation: undefined })
-  for (const name of ['left', 'left', 'right']) {
+  for (const name of agent.findsLatest ? ['left', 'right'] : ['left', 'left', 'right']) {
     const other = new Talk(name)
     others.push(other)
     await showTask(tolvan, other.place)

@@ -47,6 +47,8 @@ export interface RealAgent {
   asks?: string
   /** It stores nothing of a session before its first answer, so a first turn that is killed is lost. */
   storesLate?: true
+  /** Of two conversations in one folder, only the one that was used last finds its session. */
+  findsLatest?: true
   /** The points that do not hold, with the reason. */
   fails?: Partial<Record<Point, string>>
 }
@@ -75,9 +77,6 @@ const OPENCODE_PACKAGE = {
   },
   [`.config/opencode/node_modules/${plugin.name}/package.json`]: plugin,
 }
-
-const noHistory = (reason: string) => ({ 'own history': reason, 'history after archiving': reason })
-const ONE_SESSION = noHistory('it can only continue the session that was used last')
 
 export const REAL_AGENTS = {
   claude: {
@@ -144,7 +143,6 @@ ${projects.map(path => `[projects."${path}"]\ntrust_level = "trusted"\n`).join('
     ready: /ctrl\+p/,
     question: /Permission required/,
     asksWhy: /Tell Kilo what to do/,
-    fails: ONE_SESSION,
   },
   pi: {
     files: service => ({
@@ -192,7 +190,7 @@ ${projects.map(path => `[projects."${path}"]\ntrust_level = "trusted"\n`).join('
     ready: /❯/,
     firstQuestion: /Connect a model provider/,
     question: /Approve tool call\?/,
-    fails: noHistory('it continues no session'),
+    findsLatest: true,
   },
   continue: {
     files: service => ({
@@ -211,6 +209,6 @@ models:
     ready: /Ask anything/,
     firstQuestion: /Enter your Anthropic API key/,
     question: /Would you like to continue\?/,
-    fails: ONE_SESSION,
+    findsLatest: true,
   },
 } satisfies Partial<Record<AgentProviderId, RealAgent>>

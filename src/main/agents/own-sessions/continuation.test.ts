@@ -7,8 +7,7 @@ import { findContinuation, type SessionFacts } from './continuation.ts'
 /** The agents by the way in which they continue such a session. */
 function agentsBy(facts: SessionFacts): Record<string, string> {
   const ways = AGENT_PROVIDERS.map(({ id }) => {
-    const continuation = findContinuation(id, facts, providerConfigDefaults[id])
-    return { id, way: continuation.by === 'last' ? continuation.of : continuation.by }
+    return { id, way: findContinuation(id, facts, providerConfigDefaults[id]).by }
   })
   const groups = Object.groupBy(ways, ({ way }) => way)
   const { never: _, ...known } = groups
@@ -22,9 +21,7 @@ test.each<[string, SessionFacts, Record<string, string>]>([
     { session: 'last' },
     {
       'own-id': 'claude',
-      folder: 'codex devin cursor gemini qwen hermes copilot auggie goose kimi pi letta',
-      project: 'opencode kilocode',
-      machine: 'continue',
+      last: 'codex devin cursor gemini qwen opencode hermes copilot auggie goose kimi kilocode cline continue pi letta',
     },
   ],
   ['has the conversation’s id', { session: 'earlier', isNamed: true }, { 'own-id': 'claude gemini qwen copilot' }],
@@ -33,7 +30,7 @@ test.each<[string, SessionFacts, Record<string, string>]>([
   [
     'was told by the agent',
     { session: { id: 'THEIRS' }, isNamed: true },
-    { 'told-id': 'codex claude gemini qwen droid opencode copilot kilocode junie pi' },
+    { 'told-id': 'codex claude gemini qwen droid opencode copilot kilocode cline continue junie pi' },
   ],
   ['was not begun since the person left the one before', { session: 'new', isNamed: false }, {}],
 ])('how agents continue a session that %s', (_, facts, expected) => {

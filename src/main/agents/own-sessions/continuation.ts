@@ -19,8 +19,8 @@ export type Continuation =
   | { by: 'own-id' }
   /** The agent has told the session's id. */
   | { by: 'told-id'; id: string }
-  /** It is the agent's last one there. Whatever the agent does next in that place takes this away. */
-  | { by: 'last'; of: 'folder' | 'project' | 'machine' }
+  /** It is the agent's last one in the folder. Whatever the agent does next there takes this away. */
+  | { by: 'last' }
   /** The agent begins anew, or the person has to choose the session. */
   | { by: 'never' }
 
@@ -36,15 +36,20 @@ export function findContinuation(
   { session, isNamed }: SessionFacts,
   config: ProviderCustomConfig = getProvider(providerId) ?? {},
 ): Continuation {
-  const provider = getProvider(providerId)
+  const {
+    resumeFlag: ownFlag,
+    resumeIdFlag,
+    newSessionIdFlag,
+    newConversationFlag,
+    listsSessions,
+  } = getProvider(providerId) ?? {}
   const { resumeFlag, sessionIdFlag, sessionIdOnResumeOnly } = config
-  if (session === 'new') return { by: 'never' }
-  const takesIds = sessionIdFlag || (resumeFlag && provider?.resumeIdFlag)
+  if (session === 'new' || (ownFlag && !resumeFlag && !sessionIdFlag)) return { by: 'never' }
+  const takesIds = sessionIdFlag || resumeIdFlag
   if (takesIds && typeof session === 'object') return { by: 'told-id', id: session.id }
   // Older versions of some agents have refused the id. Then a session has it only if that was seen.
-  const hasOwnId = sessionIdFlag ? !sessionIdOnResumeOnly && isNamed !== false : provider?.newSessionIdFlag && isNamed
+  const hasOwnId = sessionIdFlag ? !sessionIdOnResumeOnly && isNamed !== false : newSessionIdFlag && isNamed
   if (takesIds && resumeFlag && hasOwnId) return { by: 'own-id' }
-  const resumesLast = !sessionIdFlag && (resumeFlag || provider?.newConversationFlag)
-  if (resumesLast && session === 'last') return { by: 'last', of: provider?.lastSessionOf ?? 'folder' }
-  return { by: 'never' }
+  const findsLast = !sessionIdFlag && (resumeFlag || newConversationFlag || listsSessions)
+  return findsLast && session === 'last' ? { by: 'last' } : { by: 'never' }
 }

@@ -78,28 +78,6 @@ test('of the conversations of earlier versions, the last used one has the last s
   expect(find('old', 'latest')).toEqual(['last', 'earlier'])
 })
 
-test('some agents look for their last session in the whole project, or on the whole machine', () => {
-  run(db.insertInto('projects').values({ id: 'q', name: 'q', path: '/q' }))
-  run(db.insertInto('ssh_connections').values({ id: 'box', name: 'box', host: 'box', username: 'me' }))
-  const onHost = { name: 'h', path: '/h', ssh_connection_id: 'box' }
-  run(db.insertInto('projects').values({ id: 'h', workspace_provider: 'ssh', ...onHost }))
-  const task = { status: 'todo', name: 'task' }
-  run(db.insertInto('tasks').values({ ...task, id: 'own', project_id: 'p', workspace_provider: 'byoi' }))
-  for (const id of ['q', 'h']) run(db.insertInto('tasks').values({ ...task, id, project_id: id }))
-  const places = ['t', 'away', 'own', 'q', 'h']
-  const useInAll = (provider: string) => {
-    const ids = places.map(place => `${provider} ${place}`)
-    for (const [index, id] of ids.entries()) add(id, { task: places[index], provider })
-    // The last ones were used in an earlier version, each in its folder.
-    run(db.updateTable('conversations').set({ agent_session: 'last' }).where('id', 'in', ids))
-    states.note(ids[0]!, 'prompted')
-    return find(...ids)
-  }
-  expect(useInAll('gemini')).toEqual(['last', 'last', 'last', 'last', 'last'])
-  expect(useInAll('opencode')).toEqual(['last', 'earlier', 'last', 'last', 'last'])
-  expect(useInAll('continue')).toEqual(['last', 'earlier', 'last', 'earlier', 'last'])
-})
-
 test("a command is no work on the agent's session, nor is what follows it", () => {
   for (const id of ['a', 'b']) {
     add(id)

@@ -124,7 +124,7 @@ function resumeSession(options: AgentCommandOptions, config: ProviderCustomConfi
       // Nobody has seen whether Droid and Junie find their session by this id.
       if (config.sessionIdFlag) return (isNamed === false && choose) || { args: withId(sessionId) }
       // It never continues a session.
-      if (resumeWords.length === 0 && !newConversationFlag) return { args: [] }
+      if (resumeWords.length === 0 && !newConversationFlag && !resumeIdFlag) return { args: [] }
       return ownSession === 'none' ? undefined : choose
     }
     default:

@@ -48,7 +48,6 @@ export function testSupport(events: WindowEvents): SshAgentSupport {
       forgetFirstPrompt: id => void firstPrompts.delete(id),
       noteBeginning: () => {},
       noteFailedStart: () => {},
-      isLatestOfTask: () => true,
     },
     hookServer: () => ({ port: 0, token: '' }),
     trustLocalFolder: async () => {},

@@ -54,10 +54,6 @@ export function wouldForget(projectId: string, taskId: string): boolean {
     const isRunning = ptySessionRegistry.getActivity(makePtySessionId(projectId, taskId, row.id)).length > 0
     if (!isRunning && !unread.includes(row.id)) return false
     const hasSaidNothing = ['none', 'new'].includes(ownSessions.find(row.id) as string)
-    const continuation = findOwnContinuation(row)
-    // Other tasks of the project or machine could take its last session away.
-    return (
-      !hasSaidNothing && (continuation.by === 'never' || (continuation.by === 'last' && continuation.of !== 'folder'))
-    )
+    return !hasSaidNothing && findOwnContinuation(row).by === 'never'
   })
 }

@@ -794,24 +794,24 @@ test.each([false, true])('a shell is in use while a program runs or typed text w
 })
 
 test('a task is in use while one of its agents runs that could not go on with what was said', async () => {
-  for (const provider of ['amp', 'continue', 'goose', 'claude']) {
+  for (const provider of ['amp', 'codebuff', 'goose', 'claude']) {
     // It runs until it gets a line.
     providerOverrideSettings.updateItem(provider, { cli: join(root, 'bin/devin') })
     const initialConversation = { id: provider, provider, title: 'Talk', projectId: project.id, taskId: provider }
     await create(provider, { strategy: { kind: 'no-worktree' }, initialConversation })
   }
-  const inUse = () => tasks.getActivity(['amp', 'continue', 'goose', 'claude'], Date.now() + 1)
+  const inUse = () => tasks.getActivity(['amp', 'codebuff', 'goose', 'claude'], Date.now() + 1)
   await vi.waitFor(async () => expect(await inUse()).toEqual([]))
-  for (const id of ['amp', 'continue', 'goose', 'claude']) conversations.noteAgentState(id, 'prompted')
-  expect(await inUse()).toEqual(['amp', 'continue'])
+  for (const id of ['amp', 'codebuff', 'goose', 'claude']) conversations.noteAgentState(id, 'prompted')
+  expect(await inUse()).toEqual(['amp', 'codebuff'])
   // Its last words can still be read after its end.
   agentStates.report({ conversationId: 'amp', type: 'stop', source: 'hook', payload: {} } as AgentEvent)
   const session = `${project.id}:amp:amp`
   ptySessionRegistry.type(session, '\r')
   await vi.waitFor(() => expect(ptySessionRegistry.getActivity(session)).toEqual([]))
-  expect(await inUse()).toEqual(['amp', 'continue'])
+  expect(await inUse()).toEqual(['amp', 'codebuff'])
   conversations.noteAgentState('amp', 'seen')
-  expect(await inUse()).toEqual(['continue'])
+  expect(await inUse()).toEqual(['codebuff'])
 })
 
 test('a window that opens gets all live tasks, also those that only tmux has kept', async () => {

@@ -1,0 +1,58 @@
+import { getProvider } from '#shared/agent-catalog/index.ts'
+
+import type { IExecutionContext } from '../../host/exec/index.ts'
+
+/** A busy machine can need half a minute to start the agent for this. */
+const TIMEOUT_MS = 60_000
+
+/** A session as an agent lists it. Each agent has other names for the same. */
+interface ListedSession {
+  id?: string
+  sessionId?: string
+  directory?: string
+  cwd?: string
+  workspaceDirectory?: string
+  updated?: number
+  updatedAt?: string
+  dateCreated?: string
+  /** False for a session without a terminal, which other programs have started. */
+  interactive?: boolean
+}
+
+interface AgentThere {
+  providerId: string
+  /** The words that start the agent. */
+  command: string[]
+  env?: Record<string, string>
+  folder: string
+}
+
+/** Returns the id of the session that the agent has used last in this folder. */
+export async function findLatestSession(
+  ctx: IExecutionContext,
+  { providerId, command, env, folder }: AgentThere,
+): Promise<string | undefined> {
+  const list = getProvider(providerId)?.listsSessions
+  if (!list) return undefined
+  const print =
+    'args' in list
+      ? ['"$@" </dev/null', folder, ...command, ...list.args]
+      : [`cat "\${${list.variable}:-$HOME/${list.folder}}/${list.file}"`, folder]
+  const [line = '', ...args] = print
+  // Agents may name the folder without the links on its way.
+  const { stdout } = await ctx.exec('sh', ['-c', `cd "$0" && pwd -P && ${line}`, ...args], { env, timeout: TIMEOUT_MS })
+  const end = stdout.indexOf('\n')
+  const folders = [folder, stdout.slice(0, end)]
+  const sessions = JSON.parse(stdout.slice(end)) as ListedSession[]
+  const [latest] = sessions
+    .filter(
+      ({ directory, cwd, workspaceDirectory, interactive }) =>
+        interactive !== false && folders.includes(directory ?? cwd ?? workspaceDirectory ?? ''),
+    )
+    .toSorted((a, b) => lastUse(b) - lastUse(a))
+  return latest?.id ?? latest?.sessionId
+}
+
+function lastUse({ updated, updatedAt, dateCreated }: ListedSession): number {
+  return updated ?? (updatedAt ? Date.parse(updatedAt) : Number(dateCreated))
+}
