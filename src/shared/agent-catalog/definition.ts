@@ -44,6 +44,8 @@ export interface AgentRecord {
   sessionIdOnResumeOnly?: boolean
   /** Starts a new session. Without it the agent continues the last session of the folder. */
   newConversationFlag?: string
+  /** The agent takes a first word such as "/src" for a command, and does nothing if it has none with this name. */
+  refusesPaths?: boolean
   /** The first prompt is typed into the terminal instead of being passed on the command line. */
   useKeystrokeInjection?: boolean
   defaultArgs?: string[]

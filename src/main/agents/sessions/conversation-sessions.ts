@@ -191,6 +191,7 @@ export abstract class ConversationSessions implements IConversationProvider {
     }
     const { typedPrompt, isResumed, usedId, ...command } = buildAgentCommand({
       ...agent,
+      initialPrompt: agent.initialPrompt && (await this.#withoutLeadingPath(providerId, agent.initialPrompt)),
       ownSession,
       isNamed: ownSessions.isNamed(conversationId),
       providerId,
@@ -230,6 +231,21 @@ export abstract class ConversationSessions implements IConversationProvider {
     if (typedPrompt && !isJoined) pasteInitialPrompt(session, typedPrompt)
     telemetryService.capture('agent_run_started', this.#properties(conversation))
     return session
+  }
+
+  /** Some agents take "/src is full of errors" for a command. "./src" names the same folder. */
+  async #withoutLeadingPath(providerId: string, prompt: string): Promise<string> {
+    const [, word] = /^(\/\S+?)(?::\d+)*[.,:;!?)]*\s+\S/.exec(prompt) ?? []
+    if (word === undefined || !getProvider(providerId)?.refusesPaths) return prompt
+    const { taskPath, ctx } = this.options
+    const path = word.startsWith(`${taskPath}/`) ? word.slice(taskPath.length) : word
+    try {
+      await ctx.exec('ls', ['-d', `${taskPath}${path}`])
+      return `.${path}${prompt.slice(word.length)}`
+    } catch {
+      // There is no such file, so this is a command.
+      return prompt
+    }
   }
 
   /** Where an agent looks for its last session in other folders too, it is asked which one belongs to this folder. */

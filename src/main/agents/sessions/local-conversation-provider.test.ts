@@ -198,6 +198,24 @@ describe('agents on this machine', () => {
     expect((await starts(5)).slice(2)).toEqual(['[--resume][c]', '[--resume][c]', '[--session-id][c]'])
   })
 
+  test('that take a first word for a command are told of a path in another way', async () => {
+    for (const id of ['qwen', 'claude']) agentDoes(WAIT, id)
+    writeFileSync(join(folder, 'task/sub/a.ts'), '')
+    const prompts = [
+      ['qwen', '/sub is full of errors', './sub is full of errors'],
+      ['qwen', '/sub/a.ts:7:1, and others', './sub/a.ts:7:1, and others'],
+      ['qwen', `${folder}/task/sub fails`, './sub fails'],
+      ['qwen', '/review the sub folder', '/review the sub folder'],
+      ['qwen', '/sub', '/sub'],
+      ['claude', '/sub fails', '/sub fails'],
+    ] as const
+    for (const [index, [providerId, prompt]] of prompts.entries()) {
+      await provider.startSession(testConversation(String(index), { providerId }), undefined, false, prompt)
+      await eventually(() => expect(runs()).toHaveLength(index + 1))
+    }
+    expect(runs().map(run => run.slice(run.lastIndexOf('[') + 1, -1))).toEqual(prompts.map(([, , given]) => given))
+  })
+
   test('that were given up start again when the person presses Enter, and resume their session', async () => {
     expectLogged(/respawn limit reached, giving up/)
     agentDoes(`printf '\\033[?1049h\\033[?1003h'; [ -e ready ] && exec cat; exit 3`)
