@@ -190,6 +190,7 @@ ${projects.map(path => `[projects."${path}"]\ntrust_level = "trusted"\n`).join('
     ready: /❯/,
     firstQuestion: /Connect a model provider/,
     question: /Approve tool call\?/,
+    storesLate: true,
     findsLatest: true,
   },
   continue: {
