@@ -124,6 +124,8 @@ export class DiffTabLifecycleStore {
     const { change, commit: before } = (this.#lastSeen?.tabId === tabId && this.#lastSeen) || {}
     const after = this.#git.headCommit
     if (!change || !before || !after || before === after || this.#tabs.activeDiffEntry?.tabId !== tabId) return false
+    // They have no lines that could be compared.
+    if (change.kind === 'submodule' || change.kind === 'link') return false
     const earlier = this.#findTab(path, 'git')
     if (earlier) this.#tabs.dropTab(earlier.tabId)
     this.#tabs.transitionDiffTab(tabId, {

@@ -30,7 +30,13 @@ function makeSources() {
     },
   })
   const changes = (paths: string) =>
-    paths.split('').map((path): FileChange => ({ path, status: 'modified', additions: 1, deletions: 0 }))
+    paths.split('').map((path): FileChange => ({
+      path,
+      status: 'modified',
+      additions: 1,
+      deletions: 0,
+      kind: path === 'S' ? 'submodule' : undefined,
+    }))
   return {
     git: git as unknown as GitStore,
     pr: Object.assign(pr, {
@@ -235,6 +241,15 @@ test('the diff that is shown goes on with what others have committed, and closes
   activate('4')
   status('', '', 'c4')
   expect(shown()).toEqual(['0 git a', '4 git e'])
+})
+
+test('a submodule that an agent has committed closes its tab, since it has no lines', () => {
+  sources.checkOut('c0')
+  sources.status('S', '')
+  const { shown, activate } = openTabs('disk S')
+  activate('0')
+  sources.status('', '', 'c1')
+  expect(shown()).toEqual([])
 })
 
 test('a diff tab moves with its file, and closes when there is no change left', () => {
