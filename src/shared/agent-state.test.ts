@@ -20,6 +20,7 @@ const REPORTS = {
     type: 'notification',
     payload: { notificationType: 'permission_prompt', isExact: true },
   },
+  'asked before': { ...HOOK, type: 'notification', payload: { notificationType: 'permission_prompt', isOld: true } },
   idle: { ...HOOK, type: 'notification', payload: { notificationType: 'idle_prompt' } },
   'signed in': { ...HOOK, type: 'notification', payload: { notificationType: 'auth_success' } },
   'idle of Claude Code': {
@@ -71,6 +72,8 @@ test.each([
   ['~asks, seen, asks', '!awaiting-input? - awaiting-input'],
   // Unless the agent has asked in words of its own.
   ['prompted, ~asks plainly, seen, ~done', 'working !awaiting-input? awaiting-input !completed.'],
+  // Words that stand on the screen since an earlier run are no question, unless the agent was at work then.
+  ['~asked before, done, ~asked before, prompted, ~asked before', '- !completed. !completed working !awaiting-input?'],
   // "Idle" ends a piece of work, and is nothing afterwards.
   ['idle, prompted, idle, idle, seen, idle', '- working !completed. !completed - -'],
   ['prompted, done, seen, idle, ~idle, ~done, ~fails', 'working !completed. - - - - -'],

@@ -139,14 +139,22 @@ class Talk {
   /** Types the text into the agent's prompt, as a person does. Resolves when the model has heard it. */
   async say(text: string): Promise<void> {
     await this.shows(agent.ready)
+    const lines = text.split('\n')
     await this.#waitFor(`the text "${text}" in the prompt`, async () => {
-      await tolvan.page.keyboard.type(text, { delay: 10 })
-      const isWhole = async () => (await this.screen()).replace(/\s+/g, '').includes(text.replace(/\s+/g, ''))
+      for (const [index, line] of lines.entries()) {
+        if (index > 0) await tolvan.page.keyboard.press('Shift+Enter')
+        await tolvan.page.keyboard.type(line, { delay: 10 })
+      }
+      const isWhole = async () => {
+        const shown = (await this.screen()).replace(/\s+/g, '')
+        return lines.every(line => shown.includes(line.replace(/\s+/g, '')))
+      }
       if (await waitFor('it', isWhole, 5000).catch(() => false)) return true
       // Some agents lose keys while they start.
       for (const _ of text) await tolvan.page.keyboard.press('Backspace')
       return false
     })
+    expect(await this.status(), 'Nothing was sent yet').not.toBe('working')
     this.since = Date.now()
     const before = service.heard.length
     await this.#waitFor(`the model to hear "${text}"`, async () => {
@@ -257,7 +265,7 @@ point('first prompt', async () => {
 
 point('works and is done', async () => {
   await talk.show()
-  await talk.say('wait: 4 seconds')
+  await talk.say('a text of two lines\nwait: 4 seconds')
   await talk.becomes('working')
   await talk.becomes('completed')
   await talk.shows(/I heard 2/)
@@ -347,21 +355,30 @@ point('stopped', async () => {
   await talk.say('wait: 60 seconds')
   await talk.becomes('working')
   await tolvan.page.keyboard.press('Escape')
-  if (getProvider(provider)?.stopsAtSecondEscape) await tolvan.page.keyboard.press('Escape')
+  if (getProvider(provider)?.stopsAtSecondEscape) {
+    expect(await talk.status()).toBe('working')
+    await tolvan.page.keyboard.press('Escape')
+  }
   await talk.becomes('idle')
+  await talk.hears(() => service.heard.some(({ said, isGivenUp }) => isGivenUp && said.at(-1) === 'wait: 60 seconds'))
   await talk.called()
 })
 
-/** In other places, an agent may not reach us by its hooks, or the terminal swallows what it tells. */
-async function tellsItsWork(taskId: string, inProject: string, between?: () => Promise<void>): Promise<void> {
+/**
+ * In other places, an agent may not reach us by its hooks, or the terminal swallows what it tells. `restart` starts Tolvan
+ * again in between.
+ */
+async function tellsItsWork(taskId: string, inProject: string, restart?: () => Promise<void>): Promise<void> {
   const there = new Talk(taskId, inProject)
   const initialPrompt = `hello from ${taskId}`
   await createTask(tolvan, inProject, taskId, { initialConversation: { ...there.params, initialPrompt } })
   await there.hears(() => service.heard.some(({ said }) => said.at(-1) === initialPrompt))
   await there.becomes('completed')
-  await between?.()
+  await restart?.()
   await there.show()
   await there.say('wait: 4 seconds')
+  // Nor was anybody called for what was on its screen before.
+  if (restart) there.since = 0
   await there.becomes('working')
   await there.becomes('completed')
   await there.called('task_complete')

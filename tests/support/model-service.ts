@@ -12,6 +12,8 @@ export interface HeardRequest {
   isToolAnswer: boolean
   /** The agent asks something for itself, such as a title of the conversation, and not what the person has said. */
   isAside: boolean
+  /** The agent has given the request up before it had an answer. */
+  isGivenUp?: true
 }
 
 /** What the model does next: it says something, or uses a tool of the agent. */
@@ -279,6 +281,7 @@ export async function startModelService({ certificate, port }: ModelServiceOptio
     const body = (sent ?? {}) as Body
     const request = read(body)
     heard.push(request)
+    void abandoned.then(() => (request.isGivenUp = true))
     const order = request.isAside ? '' : (request.said.at(-1) ?? '')
     const seconds = request.isToolAnswer ? 0 : Number(find('wait', order)?.split(' ')[0] ?? 0)
     if (seconds > 0) await Promise.race([sleep(1000 * seconds), abandoned])

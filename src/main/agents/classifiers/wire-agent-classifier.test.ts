@@ -390,6 +390,14 @@ test('an agent in tmux that has finished while Tolvan did not run is done', asyn
   expect(other.kinds()).toEqual([])
 })
 
+test('words that an agent in tmux had on its screen before count as old until it is addressed', async () => {
+  const agent = start('hermes', { isJoined: true })
+  await agent.say(ASK, 20_000)
+  agent.address()
+  await agent.say(ASK, 20_000)
+  expect(agent.reported.map(({ payload }) => payload.isOld)).toEqual([true, undefined])
+})
+
 test.each(['copilot', 'cline', 'qwen'])('an answer of %s that is still being printed asks nothing', async agentId => {
   const agent = start(agentId)
   for (let i = 0; i < 20; i++) await agent.say('Do you want to allow that? Please confirm.\r\n', 1000)

@@ -129,6 +129,16 @@ describe('Claude Code', () => {
     expect(repository.git('status', '--porcelain')).toBe('')
   })
 
+  test('a version that tells its questions at once does not tell them again later', async () => {
+    writeFileSync(join(folder, '../bin/claude'), '#!/bin/sh\necho "2.1.78 (Claude Code)"\n', { mode: 0o755 })
+    await writer.writeForProvider('claude', { command: ['claude'] })
+    const { hooks } = JSON.parse(read(CLAUDE))
+    expect(hooks.PermissionRequest).toEqual([own('notification')])
+    const { matcher } = hooks.Notification[0]
+    const notices = ['permission_prompt', 'idle_prompt', 'elicitation_dialog']
+    expect(notices.filter(notice => new RegExp(`^(${matcher})$`).test(notice))).toEqual(notices.slice(1))
+  })
+
   test('what another agent writes at the same time stays', async () => {
     const ctx = new LocalExecutionContext()
     const exec = ctx.exec.bind(ctx)

@@ -130,6 +130,25 @@ describe('agents on this machine', () => {
     await careful.destroyAll()
   })
 
+  test('are prepared in the settings that they will use, and where they start', async () => {
+    vi.stubEnv('CODEX_HOME', '/of/another/program')
+    const prepared: unknown[] = []
+    const writeForProvider = async (_: string, { env, cwd }: { env?: NodeJS.ProcessEnv; cwd?: string } = {}) => {
+      prepared.push([env?.TASK, env?.DO, env?.CODEX_HOME, cwd])
+      return {}
+    }
+    support.hookConfigWriter = () => ({ writeForProvider })
+    support.trustLocalFolder = async (_, { taskPath }, env) => void prepared.push([taskPath, env.DO, env.CODEX_HOME])
+    agentDoes(WAIT, 'codex')
+    const other = makeProvider()
+    await other.startSession(testConversation('c', { providerId: 'codex', cwd: 'sub' }))
+    expect(prepared).toEqual([
+      [join(folder, 'task'), WAIT, undefined],
+      ['mine', WAIT, undefined, 'sub'],
+    ])
+    await other.destroyAll()
+  })
+
   test('are classified by their output, since their hooks may not work', async () => {
     expectLogged(/LocalConversationProvider: failed to prepare hook config/)
     agentDoes(WAIT)

@@ -142,6 +142,9 @@ test.each([
   // Otherwise only a message does.
   ['completed', ['1', '\r', '\u001B[A', '\r'], ['submitted', 'submitted']],
   ['completed', ['fix it', '\u001B[D', '\r'], ['prompted']],
+  ['completed', ['登录', '\r'], ['prompted']],
+  // Shift+Enter and the line breaks of a pasted text send nothing.
+  ['completed', ['one', '\n', 'two', '\u001B[200~three\rfour\u001B[201~'], []],
   // Ctrl+C clears a typed text first.
   ['working', ['y', '\u0003', '\u0003', '\u001B'], ['stopped', 'stopped']],
 ] as const)('an agent that is %s and gets %j', (status, keys, noted) => {
@@ -153,9 +156,9 @@ test.each([
   becomes('a', 'idle')
 })
 
-test('OpenCode only asks at the first Escape, unless that answers its own question', () => {
+test.each(['opencode', 'copilot'])('%s works on after one Escape, unless that answers its question', providerId => {
   vi.useFakeTimers({ toFake: ['performance'] })
-  const manager = new ConversationManagerStore('p', 't', [{ ...talk('a'), providerId: 'opencode' }])
+  const manager = new ConversationManagerStore('p', 't', [{ ...talk('a'), providerId }])
   const escape = (waitMs = 0) => {
     vi.advanceTimersByTime(waitMs)
     manager.conversations.get('a')!.noteInput('\u001B')
