@@ -53,6 +53,18 @@ export interface AgentRecord {
   stopsAtSecondEscape?: boolean
   /** The agent loses what is typed before it has drawn one of these characters, of which its prompt is made. */
   promptSigns?: string[]
+  /** `/clear` and `/new` begin a new session. In other agents, such a command may only empty the screen. */
+  clearsSession?: boolean
+  /** Ctrl+Z would stop the agent's program until somebody continues it in a shell, so the key undoes what was typed. */
+  undoesByCtrlZ?: boolean
+  /** In tmux, the agent's title always says that it has paused. */
+  hasFixedTitleInTmux?: boolean
+  /** The agent asks before it uses what others have written for it in a repository. */
+  asksAboutSettings?: boolean
+  /** Variables that the agent gets unless the person has set them on its machine. */
+  variables?: Record<string, string>
+  /** The variable with which the agent trusts the folder where it starts. Versions that do not know it ask the person. */
+  trustVariable?: string
   /** Switches the agent to planning when it is typed in its terminal. */
   planActivateCommand?: string
   /** The command for an agent that has no `cli`. */

@@ -158,6 +158,12 @@ function beginSession(
   return { args: [...parseArgField(flag, isWindows), sessionId], usedId }
 }
 
+/** The variables that an agent gets from us. Those that the person has on its machine count, in `env`. */
+export function usualVariables(providerId: string, env: NodeJS.ProcessEnv): Record<string, string> {
+  const { variables = {} } = getProvider(providerId) ?? {}
+  return Object.fromEntries(Object.entries(variables).map(([name, value]) => [name, env[name] ?? value]))
+}
+
 /** The variables that the person set for an agent, without those that have invalid names. */
 export function resolveProviderEnv(config: ProviderCustomConfig | undefined): Record<string, string> | undefined {
   const entries = Object.entries(config?.env ?? {}).filter(([name]) => ENV_NAME_PATTERN.test(name))

@@ -15,7 +15,13 @@ import { hasTmuxSession, makeTmuxSessionName } from '../programs/index.ts'
 import { findShellSetup } from '../programs/index.ts'
 import type { IPtySession, TerminalSize } from '../pty/index.ts'
 import { trustVariables } from '../trust/index.ts'
-import { buildAgentCommand, resolveProviderEnv, type AgentCommandOptions, type UsedId } from './agent-command.ts'
+import {
+  buildAgentCommand,
+  resolveProviderEnv,
+  usualVariables,
+  type AgentCommandOptions,
+  type UsedId,
+} from './agent-command.ts'
 import type { AgentSupport } from './agent-support.ts'
 import { pasteInitialPrompt } from './initial-prompt.ts'
 import {
@@ -203,9 +209,13 @@ export abstract class ConversationSessions implements IConversationProvider {
       isWindows: this.isWindows,
       isPossible: this.isPossible,
     })
-    const trustVars = await trustVariables(providerId, this.options, await this.readPersonsEnv())
+    const personsEnv = await this.readPersonsEnv()
+    const ourVars = {
+      ...usualVariables(providerId, personsEnv),
+      ...(await trustVariables(providerId, this.options, personsEnv)),
+    }
     const askingVars = this.options.isHeldBack?.() ? getProvider(providerId)?.askingVariables : undefined
-    const providerVars = { ...trustVars, ...resolveProviderEnv(providerConfig), ...reports.env, ...askingVars }
+    const providerVars = { ...ourVars, ...resolveProviderEnv(providerConfig), ...reports.env, ...askingVars }
 
     if (signal.aborted) return undefined
     // What the person typed before that did not reach the agent.
