@@ -26,7 +26,6 @@ test('the chosen remote is used, or else the likeliest one', async () => {
   repository.git('remote', 'add', 'upstream', '../colleague')
   repository.git('fetch', '-q', 'upstream')
   forgetRemotes()
-  expect(await service.findPublishingRemote()).toBe('upstream')
   expect(await service.getRemoteState()).toEqual({ hasRemote: true, selectedRemoteUrl: '../colleague' })
   const remotes = [
     { name: 'origin', url: '../remote' },
@@ -53,6 +52,5 @@ test('a new repository has a branch to show, but no remote', async () => {
   const { service } = open('without commits', () => Promise.reject(new Error('unreadable')))
   expect(await service.getLocalBranchesPayload()).toEqual({ localBranches: [], currentBranch: 'main', isUnborn: true })
   expect(await service.getConfiguredRemote()).toBe('origin')
-  expect(await service.findPublishingRemote()).toBeUndefined()
   expect(await service.getRemoteState()).toEqual({ hasRemote: false, selectedRemoteUrl: null })
 })

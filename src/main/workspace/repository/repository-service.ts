@@ -57,12 +57,6 @@ export class GitRepositoryService {
     return (await this.#readRemotes()).preferred.name
   }
 
-  /** The remote to which new branches are published. Undefined if there is none. */
-  async findPublishingRemote(): Promise<string | undefined> {
-    const { remotes, preferred } = await this.#readRemotes()
-    return remotes.length > 0 ? preferred.name : undefined
-  }
-
   async getRepositoryInfo(): Promise<RepositoryInfo> {
     const { headName = null, isUnborn } = await this.#git.getHeadState()
     return { currentBranch: headName, isUnborn }

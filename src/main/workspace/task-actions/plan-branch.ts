@@ -95,7 +95,7 @@ async function planNewBranch(
   const [isStrangers, isTaken, publishTo] = await Promise.all([
     isStrangersAnswer,
     repository.hasBranch(name),
-    isPublished ? repository.findPublishingRemote() : undefined,
+    isPublished ? repository.getConfiguredRemote() : undefined,
   ])
   if (isTaken) {
     const error = branchExists(name)
