@@ -80,6 +80,9 @@ export const taskBranchChangedChannel = defineEvent<{ projectId: string; taskId:
   'task:branch-changed',
 )
 
+/** A stranger's branch was checked out in a folder of the person's own, or another one after it. */
+export const workspaceHeldBackChannel = defineEvent<{ workspaceId: string; isHeldBack: boolean }>('workspace:held-back')
+
 export const dependencyStatusUpdatedChannel = defineEvent<{
   id: string
   state: DependencyState

@@ -326,8 +326,33 @@ test("a stranger's pull request runs nothing and gets no file before the person 
 
   // The stranger may have added commits meanwhile.
   await tolvan.restart()
-  await tolvan.page.getByText('A stranger wrote this.').waitFor()
+  const held = tolvan.page.getByText('A stranger wrote this.')
+  await held.waitFor()
   expect(await saw(5)).toHaveLength(5)
+
+  // An agent checks out a request in a task of the person's own.
+  repository.git('branch', 'request', 'main')
+  repository.git('config', 'branch.request.remote', 'origin')
+  repository.git('config', 'branch.request.merge', 'refs/pull/1/head')
+  await tolvan.invoke('tasks.createTask', {
+    id: 'own-work',
+    projectId,
+    name: 'own-work',
+    sourceBranch: { type: 'local', branch: 'main' },
+    strategy: { kind: 'new-branch', taskBranch: 'own-work', pushBranch: false },
+  })
+  const own = await tolvan.invoke('tasks.provisionTask', 'own-work')
+  await tolvan.page.reload()
+  const sidebar = tolvan.page.getByRole('navigation', { name: 'Sidebar' })
+  await sidebar.getByRole('button', { name: 'own-work' }).click()
+  await held.waitFor({ state: 'detached' })
+  for (const [branch, state] of [
+    ['request', 'visible'],
+    ['-', 'detached'],
+  ] as const) {
+    new TestRepository(own.path).git('switch', '-q', branch)
+    await held.waitFor({ state })
+  }
 })
 
 test("a pull request that changes a script of the project's settings for agents does not start it", async () => {

@@ -277,6 +277,9 @@ export abstract class ConversationSessions implements IConversationProvider {
     this.#refused.delete(id)
     const trap = providerId && (await this.options.findTrap?.(providerId, cwd))
     if (!trap) return
+    // An agent that tmux has kept runs already, and is only shown again.
+    const { tmux, ctx } = this.options
+    if (tmux && (await hasTmuxSession(ctx, makeTmuxSessionName(this.#sessionId(id))))) return
     this.#refused.set(id, agent)
     throw new Error(explainTrap(trap, getProvider(providerId)?.name ?? providerId))
   }

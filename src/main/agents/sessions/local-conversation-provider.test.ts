@@ -359,12 +359,15 @@ describe('agents on this machine', () => {
     ])
 
     await provider.detachAll()
-    provider = makeProvider({ tmux: true })
+    // A stranger's files keep an agent from starting, but not from being seen.
+    let trap: Trap | undefined = { kind: 'agent' }
+    provider = makeProvider({ tmux: true, findTrap: async () => trap })
     await provider.startSession(testConversation('a'), undefined, true)
     await provider.startSession(testConversation('b'), { cols: 200, rows: 30 }, true)
     await eventually(() => expect(output('b').match(/ -v\]/g)?.length).toBeGreaterThan(1))
     expect(runs()).toHaveLength(2)
 
+    trap = undefined
     const stopped = provider.stopSession('a')
     await provider.startSession(testConversation('a'), undefined, true)
     await stopped

@@ -140,6 +140,23 @@ test('a fork is a stranger’s unless the person has it as a remote', async () =
   repository.git('branch', '--no-track', 'more', 'x')
   await git.markStrangersBranch('more')
   expect(await isStrangers('mine', 'more')).toEqual([true, true])
+
+  // Branches that other tools have checked out, and own ones that were pushed to an address.
+  repository.git('remote', 'add', 'team/app', 'git@gitlab.example:team/app.git')
+  const follow = async (address: string, ref = 'refs/heads/x') => {
+    repository.git('branch', '-f', 'other', 'main')
+    repository.git('config', 'branch.other.remote', address)
+    repository.git('config', 'branch.other.merge', ref)
+    return (await isStrangers('other'))[0]
+  }
+  for (const kind of ['pull', 'merge-requests']) expect(await follow('origin', `refs/${kind}/8/head`)).toBe(true)
+  for (const fork of ['https://github.com/eve/other.git', 'git@gitlab.example:eve/app.git', '../app']) {
+    expect([fork, await follow(fork)]).toEqual([fork, true])
+  }
+  const own = ['.', 'team/app', 'ssh://git@gitlab.example:22/team/app/', 'https://me@gitlab.example/Team/app.git']
+  for (const address of [...own, 'git@github.com:acme/app.git']) {
+    expect([address, await follow(address)]).toEqual([address, false])
+  }
 })
 
 test('a push goes to the branch of the pull request, whatever the local one is called', async () => {

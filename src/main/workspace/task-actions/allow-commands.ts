@@ -11,7 +11,9 @@ export async function allowCommandsInTask(taskId: string): Promise<string[]> {
   const project = requireProject(requireTask(findTask(taskId), taskId))
   const workspace = resolveWorkspace(taskManager.getWorkspaceId(taskId) ?? '')
   if (!workspace) throw new Error('The task is not open')
-  const leftOut = await project.worktreeService.addPreservedFiles(workspace.path)
+  // The project's own folder has these files already.
+  const isCopied = workspace.path !== project.repoPath
+  const leftOut = isCopied ? await project.worktreeService.addPreservedFiles(workspace.path) : []
   try {
     await workspace.git.applyFilters(() => allowCommands(workspace.id))
   } catch (error) {

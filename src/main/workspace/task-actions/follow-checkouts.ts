@@ -1,7 +1,10 @@
+import { workspaceHeldBackChannel } from '#shared/events.ts'
+
+import { events } from '../../core/events/index.ts'
 import { createTurns } from '../../core/turns/index.ts'
 import { gitWatcherRegistry } from '../git-watcher/index.ts'
-import { noteCheckout, taskManager } from '../tasks/index.ts'
-import { resolveWorkspace } from '../workspaces/index.ts'
+import { findTask, noteCheckout, taskManager } from '../tasks/index.ts'
+import { isHeldBack, noteVisit, resolveWorkspace, type TaskWorkspace } from '../workspaces/index.ts'
 
 const inTurn = createTurns()
 
@@ -19,9 +22,26 @@ export function followCheckouts(): void {
 /** In turn, since an earlier reading could otherwise end last. */
 function noteBranch(workspaceId: string, getTaskIds: () => string[]): Promise<void> {
   return inTurn(workspaceId, async () => {
-    const checkedOutBranch = await resolveWorkspace(workspaceId)?.git.getCurrentBranch()
+    const workspace = resolveWorkspace(workspaceId)
+    const checkedOutBranch = await workspace?.git.getCurrentBranch()
     // During a rebase there is none, and the task still belongs to the one before.
-    if (!checkedOutBranch) return
-    for (const taskId of getTaskIds()) noteCheckout(taskId, checkedOutBranch)
+    if (!workspace || !checkedOutBranch) return
+    const taskIds = getTaskIds()
+    for (const taskId of taskIds) noteCheckout(taskId, checkedOutBranch)
+    const isOwn = taskIds.some(taskId => findTask(taskId)?.taskBranch === checkedOutBranch)
+    await holdBackVisitor(workspace, isOwn ? undefined : checkedOutBranch)
   })
+}
+
+/**
+ * Holds the folder back while an agent or the person has checked out a stranger's branch there. That of the task itself is
+ * known since the folder was opened.
+ */
+async function holdBackVisitor(workspace: TaskWorkspace, visitor: string | undefined): Promise<void> {
+  const { id: workspaceId, git } = workspace
+  const before = isHeldBack(workspace)
+  const isStrangers = visitor !== undefined && (await git.isStrangersBranch({ type: 'local', branch: visitor }))
+  noteVisit(workspaceId, isStrangers)
+  const now = isHeldBack(workspace)
+  if (now !== before) events.emit(workspaceHeldBackChannel, { workspaceId, isHeldBack: now })
 }

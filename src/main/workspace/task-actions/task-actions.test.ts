@@ -24,6 +24,7 @@ import { events } from '../../core/events/index.ts'
 import { appSettingsService, providerOverrideSettings } from '../../core/settings/index.ts'
 import { editorBufferService } from '../../host/editor-buffers/index.ts'
 import { prQueryService } from '../../integrations/pull-requests/index.ts'
+import { gitController } from '../../requests/git/index.ts'
 import {
   conversationController as conversations,
   taskController as tasks,
@@ -310,11 +311,14 @@ test("a request that other tools have checked out is a stranger's, and its files
   repository.git('config', 'branch.request.remote', 'https://example.com/app.git')
   repository.git('config', 'branch.request.merge', 'refs/pull/8/head')
   expect(await create('request', on('request'))).toMatchObject({ isStrangers: true })
-  const { path, isHeldBack } = await tasks.provisionTask('request')
+  const { path, workspaceId, isHeldBack } = await tasks.provisionTask('request')
   const worktree = new TestRepository(path)
   const texts = () => Object.keys(keys).map(name => worktree.read(name))
   expect([isHeldBack, texts()]).toEqual([true, ['ONE', 'TWO', 'THREE']])
   worktree.write({ 'c.key': 'mine' })
+  expectLogged(/gitCtrl.stageFile failed/)
+  const staged = await gitController.stageFile(project.id, workspaceId, 'c.key')
+  expect(staged).toMatchObject(fails({ message: expect.stringContaining('until you press "Run"') as string }))
   expect(await tasks.allowCommandsInTask('request')).toEqual([])
   expect([texts(), worktree.git('status', '--short')]).toEqual([['one', 'two', 'mine'], ' M c.key'])
 })

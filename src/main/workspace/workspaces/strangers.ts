@@ -8,6 +8,14 @@ type Place = Pick<TaskWorkspace, 'id' | 'isStrangers'>
  */
 const allowed = new Set<string>()
 
+/** The person's own workspaces in which a stranger's branch is checked out at the moment. */
+const visited = new Set<string>()
+
+export function noteVisit(workspaceId: string, isStrangers: boolean): void {
+  if (isStrangers) visited.add(workspaceId)
+  else visited.delete(workspaceId)
+}
+
 export function allowCommands(workspaceId: string): void {
   allowed.add(workspaceId)
 }
@@ -17,7 +25,7 @@ export function forgetAllowance(workspaceId: string): void {
   allowed.delete(workspaceId)
 }
 
-/** Whether the workspace is a stranger's in which the person has not allowed any commands. */
+/** Whether a stranger's commits are checked out in the workspace, and the person has not allowed any commands there. */
 export function isHeldBack({ id, isStrangers }: Place): boolean {
-  return isStrangers && !allowed.has(id)
+  return (isStrangers || visited.has(id)) && !allowed.has(id)
 }

@@ -6,7 +6,7 @@ import { runAll } from '../lifecycle/index.ts'
 import { GitFetchService, GitRepositoryService } from '../repository/index.ts'
 import { openFolder, openMachine, type WorkspaceType } from './folder.ts'
 import { hasGitHubToken } from './github-token.ts'
-import { isHeldBack } from './strangers.ts'
+import { isHeldBack, noteVisit } from './strangers.ts'
 import { resolveTaskEnv } from './task-env.ts'
 import { buildTerminalProvider } from './task-providers.ts'
 import type { OpenProject } from './types.ts'
@@ -27,6 +27,8 @@ export function createWorkspaceFactory(id: string, type: WorkspaceType, context:
   const { task, path, project, sharesRepository, logPrefix } = context
   const { projectId, settings } = project
   return async () => {
+    // What was checked out when the folder was last open.
+    noteVisit(id, false)
     const ctx = openMachine(type)
     const { isStrangers } = task
     const place = { projectId, scopeId: id, taskPath: path, isHeldBack: () => isHeldBack({ id, isStrangers }) }

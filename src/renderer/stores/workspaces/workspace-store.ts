@@ -1,6 +1,6 @@
 import { makeAutoObservable, observable, runInAction, when } from 'mobx'
 
-import { fsNoWatchesChannel } from '#shared/events.ts'
+import { fsNoWatchesChannel, workspaceHeldBackChannel } from '#shared/events.ts'
 
 import { navigation } from '../../core/navigation/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
@@ -51,11 +51,17 @@ export class WorkspaceStore {
     this.isHeldBack = isHeldBack
     this.repository = new RepositoryStore(projectId, settingsStore, baseRef, workspaceId)
     this.isWatched = sshConnectionId === undefined
-    this.#stopListening = events.on(fsNoWatchesChannel, place => {
-      if (place.workspaceId !== workspaceId) return
-      runInAction(() => (this.isWatched = false))
-      tellNoWatches()
-    })
+    const listening = [
+      events.on(fsNoWatchesChannel, place => {
+        if (place.workspaceId !== workspaceId) return
+        runInAction(() => (this.isWatched = false))
+        tellNoWatches()
+      }),
+      events.on(workspaceHeldBackChannel, place => {
+        if (place.workspaceId === workspaceId) runInAction(() => (this.isHeldBack = place.isHeldBack))
+      }),
+    ]
+    this.#stopListening = () => listening.forEach(stop => stop())
     this.git = new GitStore(projectId, workspaceId, this.repository, () => !this.isWatched && this.isShown)
     this.files = new FilesStore(projectId, workspaceId)
     this.lifecycleScripts = new LifecycleScriptsStore(projectId, workspaceId)
