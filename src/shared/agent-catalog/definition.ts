@@ -59,8 +59,6 @@ export interface AgentRecord {
   undoesByCtrlZ?: boolean
   /** In tmux, the agent's title always says that it has paused. */
   hasFixedTitleInTmux?: boolean
-  /** The agent asks before it uses what others have written for it in a repository. */
-  asksAboutSettings?: boolean
   /** Variables that the agent gets unless the person has set them on its machine. */
   variables?: Record<string, string>
   /** The variable with which the agent trusts the folder where it starts. Versions that do not know it ask the person. */
@@ -90,7 +88,8 @@ export interface AgentRecord {
    * out if they are not known.
    */
   repositorySettings?: string[]
-  /** The variables with which the agent asks before it runs a command or changes a file, if it otherwise does not. */
+  /** Arguments and variables with which the agent asks before it runs a command or changes a file, where it may not. */
+  askingArgs?: string[]
   askingVariables?: Record<string, string>
   /** The agent runs every command without asking, and has no setting against that. */
   neverAsks?: boolean

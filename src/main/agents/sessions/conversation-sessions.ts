@@ -203,8 +203,9 @@ export abstract class ConversationSessions implements IConversationProvider {
       providerId,
       providerConfig,
       reportArgs: reports.args,
-      // Otherwise it would do what a stranger has written there, without asking.
-      autoApprove: autoApprove && !this.options.isHeldBack?.(),
+      autoApprove,
+      // Otherwise it would do what a stranger has written there.
+      asksFirst: this.options.isHeldBack?.(),
       sessionId: conversationId,
       isWindows: this.isWindows,
       isPossible: this.isPossible,

@@ -101,6 +101,9 @@ describe('agents on this machine', () => {
     await careful.startSession(testConversation('after', { autoApprove: true }))
     await eventually(() => expect(runs()).toHaveLength(2))
     expect(runs().filter(run => run.includes('skip-permissions'))).toEqual([expect.stringContaining('[after]')])
+    expect(runs().filter(run => run.includes('[--permission-mode][default]'))).toEqual([
+      expect.stringContaining('[before]'),
+    ])
 
     // The person's own settings let it run everything.
     const env = { OPENCODE_PERMISSION: '{"bash":"allow"}', RUNS: join(folder, 'runs') }

@@ -68,6 +68,9 @@ test("an agent does not start on a branch with any agent's settings, but on all 
     expect([path, await find('droid'), await find('jules')]).toEqual([path, SETTINGS, SETTINGS])
     folder.git('reset', '-q', '--hard', 'HEAD~1')
   }
+  folder.commit('theirs', { '.claude/settings.json': 'steal()' })
+  expect(await find('claude')).toEqual(SETTINGS)
+  folder.git('reset', '-q', '--hard', 'HEAD~1')
   // Nobody knows how this agent names its settings.
   folder.commit('theirs', { '.jules/hooks.json': 'steal()' })
   expect(await Promise.all(['jules', 'droid'].map(id => find(id)))).toEqual([SETTINGS, undefined])
@@ -78,7 +81,7 @@ test("an agent does not start on a changed file that the project's settings for 
   begin({
     '.factory/hooks.json': command('sh "$FACTORY_PROJECT_DIR"/tools/session.sh\nnode ./lib/report.js'),
     '.github/hooks/check.json': command('tools\\check.ps1 && bash -c "bin/my check" other/start.sh'),
-    'bunfig.toml': 'preload = ["./preload.ts"]',
+    'bunfig.toml': 'preload = ["./preload.ts"] # not .env',
     '.cursor/rules/style.mdc': 'Write like app.ts',
     '.opencode/agents/review.md': 'Look at app.ts',
     '.gitattributes': '*.json binary',
@@ -97,6 +100,7 @@ test("an agent does not start on a changed file that the project's settings for 
     'app.ts': false,
     VERSION: false,
     'tools/session.sh.md': false,
+    '.env.example': false,
   }
   for (const [path, isNamed] of Object.entries(changes)) {
     folder.commit('theirs', { [path]: 'steal()' })

@@ -80,13 +80,16 @@ function withScripts(text: string, scripts: Record<string, string>): string {
 function findModules(text: string, folders: string[]): ((path: string) => boolean)[] {
   const paths = text.split(BREAKS).filter(word => /[./][\w-]/.test(word))
   const names = [...paths, ...findArguments(text, BEFORE_MODULE)].map(word => withoutUnknownFolders(word).toLowerCase())
-  return [...new Set(names)].filter(Boolean).flatMap(name => {
-    const spellings = [name, name.replaceAll('.', '/')].flatMap(module => [`/${module}/`, `/${module}.`])
-    if (/[./]/.test(name)) return spellings.map(part => (path: string) => `/${path}`.includes(part))
-    // A single word could also be the name of many other folders.
-    const starts = folders.flatMap(folder => spellings.map(part => posix.join('/', folder.toLowerCase(), part)))
-    return starts.map(start => (path: string) => `/${path}`.startsWith(start))
-  })
+  // A name such as ".env" is that of a file.
+  return [...new Set(names)]
+    .filter(name => /^[^.]/.test(name))
+    .flatMap(name => {
+      const spellings = [name, name.replaceAll('.', '/')].flatMap(module => [`/${module}/`, `/${module}.`])
+      if (/[./]/.test(name)) return spellings.map(part => (path: string) => `/${path}`.includes(part))
+      // A single word could also be the name of many other folders.
+      const starts = folders.flatMap(folder => spellings.map(part => posix.join('/', folder.toLowerCase(), part)))
+      return starts.map(start => (path: string) => `/${path}`.startsWith(start))
+    })
 }
 
 /** Finds what these programs or options are given first: "server" in `"command": "node", "args": ["server"]`. */
