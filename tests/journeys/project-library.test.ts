@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 
 import { writeAgent } from '../support/agent.ts'
+import { processesOf } from '../support/processes.ts'
 import { startPublicRepositories } from '../support/public-repositories.ts'
 import { TestRepository } from '../support/repositories.ts'
 import { launchTolvan } from '../support/tolvan.ts'
@@ -36,4 +37,15 @@ test('an agent finds the MCP servers and skills of its project, and git does not
   expect(folder.git('status', '--porcelain', '--untracked-files=all')).not.toMatch(/mcp|commands/)
   const settings = JSON.parse(readFileSync(join(home, '.claude.json'), 'utf8'))
   expect(Object.keys(settings.mcpServers)).toEqual(['everywhere'])
+
+  // Many teams have a list of their own in git.
+  const team = new TestRepository(join(home, 'app'))
+  team.write({ '.mcp.json': '{"mcpServers":{}}' })
+  // By now it is hidden in all worktrees.
+  team.git('add', '--force', '.mcp.json')
+  team.git('commit', '-qm', 'servers')
+  await showTask(tolvan, await createTask(tolvan, projectId, 'team'))
+  const file = join(tolvan.userData, 'mcp-servers', `${projectId}.json`)
+  await waitFor('an agent with the file', () => processesOf(`${agent}.cjs`, `--mcp-config=${file}`).length > 0)
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ mcpServers: { docs: { type: 'http', url: docs.url } } })
 })
