@@ -1,5 +1,10 @@
-import { GitHubAuthExecutionContext, LocalExecutionContext, SshExecutionContext } from '../../host/exec/index.ts'
-import type { ContextPlace, IExecutionContext } from '../../host/exec/index.ts'
+import {
+  GitHubAuthExecutionContext,
+  LocalExecutionContext,
+  SshExecutionContext,
+  type ContextPlace,
+  type IExecutionContext,
+} from '../../host/exec/index.ts'
 import { LocalFileSystem, SshFileSystem, type IFileSystem } from '../../host/fs/index.ts'
 import { sshConnectionManager, type SshClientProxy } from '../../host/ssh/index.ts'
 import { GitService } from '../git/index.ts'
