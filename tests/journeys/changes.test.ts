@@ -185,7 +185,7 @@ test('people who need not know of git save their work, and go back to a save', a
   const restore = history.getByRole('listitem').filter({ hasText: 'Two files' }).getByRole('button')
   // A double click asks once.
   await restore.evaluate((button: HTMLElement) => [button.click(), button.click()])
-  await page.getByText('The 3 saves after it will be lost.').waitFor()
+  await page.getByText('The 4 saves after it will be lost.').waitFor()
   await picture('restore')
   await page.getByRole('button', { name: 'Restore', exact: true }).click()
   await history.getByText('All files').waitFor({ state: 'detached' })
