@@ -49,8 +49,11 @@ test('the chosen remote is used, or else the likeliest one', async () => {
 })
 
 test('a new repository has a branch to show, but no remote', async () => {
-  const { service } = open('without commits', () => Promise.reject(new Error('unreadable')))
+  const { repository, service } = open('without commits', () => Promise.reject(new Error('unreadable')))
   expect(await service.getLocalBranchesPayload()).toEqual({ localBranches: [], currentBranch: 'main', isUnborn: true })
   expect(await service.getConfiguredRemote()).toBe('origin')
   expect(await service.getRemoteState()).toEqual({ hasRemote: false, selectedRemoteUrl: null })
+  expect(await service.findPublishingRemote()).toBeUndefined()
+  repository.git('remote', 'add', 'hub', '../hub')
+  expect(await service.findPublishingRemote()).toBe('hub')
 })

@@ -13,7 +13,7 @@ import {
 } from '#shared/git.ts'
 import type { Result } from '#shared/result.ts'
 
-import type { GitService, PullRequestSource } from '../git/index.ts'
+import { forgetRemotes, type GitService, type PullRequestSource } from '../git/index.ts'
 import type { ProjectSettingsProvider } from '../project-config/index.ts'
 
 /** A project's repository, for branch pickers and tasks. */
@@ -55,6 +55,17 @@ export class GitRepositoryService {
 
   async getConfiguredRemote(): Promise<string> {
     return (await this.#readRemotes()).preferred.name
+  }
+
+  /** The remote to which new branches are published. Undefined if there is none. */
+  async findPublishingRemote(): Promise<string | undefined> {
+    let { remotes, preferred } = await this.#readRemotes()
+    if (remotes.length === 0) {
+      // The list is kept for a moment, and one may just have been added.
+      forgetRemotes()
+      ;({ remotes, preferred } = await this.#readRemotes())
+    }
+    return remotes.length > 0 ? preferred.name : undefined
   }
 
   async getRepositoryInfo(): Promise<RepositoryInfo> {

@@ -95,7 +95,7 @@ async function planNewBranch(
   const [isStrangers, isTaken, publishTo] = await Promise.all([
     isStrangersAnswer,
     repository.hasBranch(name),
-    isPublished ? repository.getConfiguredRemote() : undefined,
+    isPublished ? repository.findPublishingRemote() : undefined,
   ])
   if (isTaken) {
     const error = branchExists(name)
