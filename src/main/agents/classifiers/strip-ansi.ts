@@ -1,9 +1,9 @@
 /** Colours, cursor movements, modes, and the choice of a character set, which tmux repeats after each colour. */
 // oxlint-disable-next-line no-control-regex
 const CONTROL_SEQUENCE = /\x1b(?:\[[0-?]*[ -/]*[@-~]|[()][0-9A-Z]|[=>78])/g
-/** Window titles and links. They end with BEL or ESC "\". */
+/** Window titles, links, and questions about what the terminal can do. They end with BEL or ESC "\". */
 // oxlint-disable-next-line no-control-regex
-const SYSTEM_COMMAND = /\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)/g
+const SYSTEM_COMMAND = /\x1b[\]PX^_][^\x07\x1b]*(?:\x07|\x1b\\)/g
 /** Many agents move the cursor instead of printing spaces. */
 // oxlint-disable-next-line no-control-regex
 const TO_COLUMN = /\x1b\[\d*[CG]/g

@@ -54,9 +54,31 @@ test('an agent that prints much, or without a pause, costs little', () => {
   expect(agent.typed).toEqual(['\x1b[200~one\x1b[201~'])
 })
 
+test('an agent that is slow gets the prompt once', () => {
+  pasteInitialPrompt(agent, 'Fix the late echo of the prompt')
+  // It asks its terminal what it can do, and then loads for a while.
+  print('\x1b[?2004h\x1bP+q4d73\x1b\\\x1b_Gi=1,a=q;AAAA\x1b\\', 15_000)
+  expect(agent.typed).toEqual([])
+  print('Ask anything')
+  const paste = '\x1b[200~Fix the late echo of the prompt\x1b[201~'
+  expect(agent.typed).toEqual([paste])
+  print('1 MCP server', 2000)
+  print('~/app 1.19.5', 9000)
+  print('│ Fix the late', 400)
+  print('echo of the prompt │', 300)
+  expect(agent.typed).toEqual([paste, '\r'])
+  vi.advanceTimersByTime(60_000)
+  expect(agent.typed).toHaveLength(2)
+})
+
 test('a prompt that an agent drops is pasted again, but not for ever', () => {
   pasteInitialPrompt(agent, 'one\ntwo')
-  for (let times = 0; times < 9; times++) print('loading')
+  print('loading')
+  expect(agent.typed).toEqual(['one two'])
+  // It says nothing more, or something else again and again.
+  vi.advanceTimersByTime(10_000)
+  expect(agent.typed).toEqual(['one two', 'one two'])
+  for (let seconds = 0; seconds < 60; seconds++) print(`ready for ${seconds} s`)
   expect(agent.typed).toEqual(['one two', 'one two', 'one two'])
 
   agent = new TestProgram('p:t:c')
