@@ -79,6 +79,11 @@ test('a person talks to agents in tabs, and gives them files and comments', asyn
   await page.keyboard.press('Control+Shift+V')
   await expectHeard('one\rtwo[201~')
 
+  // An agent that takes pastes gets the paths as one, since it only sends a pasted picture along. The terminal answers
+  // once it knows that.
+  writeFileSync(join(path, 'print'), '\u001B[?2004h\u001B[5n')
+  await page.keyboard.press('!')
+  await expectHeard('\u001B[0n')
   const files = ['a b.txt', "it's"].map(name => join(folder, name))
   for (const file of files) writeFileSync(file, '')
   const { x, y } = (await page.locator('[data-slot=terminal-pane]').boundingBox())!
@@ -87,7 +92,7 @@ test('a person talks to agents in tabs, and gives them files and comments', asyn
     const data = { items: [], files, dragOperationsMask: 1 }
     await session.send('Input.dispatchDragEvent', { type, x: x + 50, y: y + 50, data })
   }
-  await expectHeard(String.raw`'${folder}/a b.txt' '${folder}/it'\''s' `)
+  await expectHeard(`\u001B[200~'${folder}/a b.txt' '${folder}/it'\\''s' \u001B[201~`)
 
   await page.evaluate(({ projectId, taskId }) => {
     const { draftComments } = appState.projects.projects
