@@ -356,6 +356,8 @@ point('stopped', async () => {
   await talk.becomes('working')
   await tolvan.page.keyboard.press('Escape')
   if (getProvider(provider)?.stopsAtSecondEscape) {
+    // Two that reach a busy agent at once count as another key.
+    if (agent.asksForEscape) await talk.shows(agent.asksForEscape)
     expect(await talk.status()).toBe('working')
     await tolvan.page.keyboard.press('Escape')
   }
