@@ -115,11 +115,13 @@ test('agents that are not shown get the size of the one that is', async () => {
   await page.getByRole('region', { name: 'Conversations' }).getByRole('button', { name: 'Codex (2)' }).click()
   const sizes = () => globSync(join(path, 'sizes-*')).map(file => readFileSync(file, 'utf8').trim().split('\n'))
   await waitFor('both to have a size', () => sizes().length === 2)
-  const before = sizes()
+  const before = sizes().map(all => all.at(-1))
   await page.setViewportSize({ width: 1000, height: 800 })
-  await waitFor('both to follow', () => sizes().every((all, index) => all.length > before[index]!.length))
-  const [first, second] = sizes()
-  expect(first!.at(-1)).toBe(second!.at(-1))
+  // An earlier size may still be on its way to one of them.
+  const size = await waitFor('both to follow', () => {
+    const [first, second] = sizes().map(all => all.at(-1))
+    return first === second && !before.includes(first) ? first : undefined
+  })
 
   // A new one starts with it, because some keep what they drew before.
   await tolvan.invoke('appSettings.update', 'defaultAgent', 'codex')
@@ -127,7 +129,7 @@ test('agents that are not shown get the size of the one that is', async () => {
   await page.getByRole('dialog').getByText('Codex', { exact: true }).waitFor()
   await page.keyboard.press('Control+Enter')
   await waitFor('the new agent', () => sizes().length === 3)
-  expect(sizes().map(all => all[0])).toContain(first!.at(-1))
+  expect(sizes().map(all => all[0])).toContain(size)
   await page.getByRole('button', { name: 'Close Codex (3)' }).click()
 })
 
