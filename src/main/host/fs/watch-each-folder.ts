@@ -54,12 +54,16 @@ export function watchEachFolder(root: string, options: SystemWatchOptions): Fold
     const path = below(parent.path, name)
     if ((ignoredNames.has(name) && !exceptions.has(path)) || isNeedless?.(path)) return
     pending.add({ parent, name, isNew })
-    working ??= work()
+    working ??= workLater()
+  }
+
+  const workLater = async () => {
+    await new TimeSlices().pause()
+    await work()
   }
 
   const work = async () => {
     const slices = new TimeSlices()
-    await slices.pause()
     for (const entry of pending) {
       pending.delete(entry)
       update(entry.parent, entry.name, entry.isNew)
@@ -80,14 +84,17 @@ export function watchEachFolder(root: string, options: SystemWatchOptions): Fold
     } catch (error) {
       if (hasFailed || HARMLESS.has((error as NodeJS.ErrnoException).code ?? '')) return
       hasFailed = true
-      onError(error as Error)
+      // Later, since the caller may not have got the watch yet, with which it would close it.
+      queueMicrotask(() => onError(error as Error))
     }
   }
 
   let top: Folder | undefined
   const start = async () => {
+    // What is found first gets its watches at once, since somebody may change it as soon as this function has returned.
+    working = Promise.resolve()
     top = open('', false)
-    await working
+    await work()
   }
   const find = (path: string) =>
     path.split('/').reduce<Folder | undefined>((folder, name) => (name ? folder?.folders.get(name) : folder), top)

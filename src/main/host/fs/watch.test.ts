@@ -149,6 +149,15 @@ test('the watcher of macOS and Windows reports the same, also after an error', a
   }
 })
 
+test('what changes before all folders have a watch is reported too', async () => {
+  mkdirSync(join(root, 'refs', 'heads'), { recursive: true })
+  const paths: string[] = []
+  const watch = watchFolder(root, { onChanges: changes => paths.push(...changes.map(({ path }) => path)) })
+  open.push(watch)
+  writeFileSync(join(root, 'refs', 'heads', 'early'), '')
+  await vi.waitFor(() => expect(paths).toContain('refs/heads/early'))
+})
+
 test('a folder that is not there cannot be watched', async () => {
   const watch = watchFolder(join(root, 'missing'), { onChanges: () => {} })
   await expect(watch.ready).rejects.toThrow('missing')
