@@ -37,6 +37,8 @@ export class DiffTabLifecycleStore {
   readonly #diffView: DiffViewStore
   /** The uncommitted change in the active tab, and the commit that was checked out when it was last there. */
   #lastSeen: { tabId: string; change: FileChange; commit: string | undefined } | undefined
+  /** The commit before that one, if it was checked out while the same change was there. */
+  #earlierCommit: string | undefined
   readonly #stops: (() => void)[]
 
   constructor(tabs: DiffTabs, git: GitStore, pr: PrStore, diffView: DiffViewStore) {
@@ -63,7 +65,12 @@ export class DiffTabLifecycleStore {
           return change ? { tabId: tab.tabId, change, commit: git.headCommit } : undefined
         },
         seen => {
-          if (seen) this.#lastSeen = seen
+          if (!seen) return
+          const last = this.#lastSeen
+          const isSame = last?.tabId === seen.tabId && last.change.path === seen.change.path
+          if (!isSame) this.#earlierCommit = undefined
+          else if (last.commit !== seen.commit) this.#earlierCommit = last.commit
+          this.#lastSeen = seen
         },
         { fireImmediately: true },
       ),
@@ -121,8 +128,10 @@ export class DiffTabLifecycleStore {
    * Returns false if there is none.
    */
   #showCommitted({ tabId, path, oldPath }: DiffTab): boolean {
-    const { change, commit: before } = (this.#lastSeen?.tabId === tabId && this.#lastSeen) || {}
+    const { change, commit } = (this.#lastSeen?.tabId === tabId && this.#lastSeen) || {}
     const after = this.#git.headCommit
+    // Git moves the branch on before it writes the index. In between, a committed change still seems to be there.
+    const before = commit === after ? this.#earlierCommit : commit
     if (!change || !before || !after || before === after || this.#tabs.activeDiffEntry?.tabId !== tabId) return false
     // They have no lines that could be compared.
     if (change.kind === 'submodule' || change.kind === 'link') return false

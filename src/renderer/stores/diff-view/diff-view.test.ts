@@ -243,6 +243,18 @@ test('the diff that is shown goes on with what others have committed, and closes
   expect(shown()).toEqual(['0 git a', '4 git e'])
 })
 
+test('a change that still seems to be there when it is committed is shown in its commit', async () => {
+  const { status, checkOut, git } = sources
+  Object.assign(git, { isChangedByOthers: async () => true })
+  checkOut('c0')
+  const { shown, activate } = openTabs('disk a')
+  status('a', '')
+  activate('0')
+  status('a', 'a', 'c1')
+  status('', '', 'c1')
+  expect(shown()).toEqual(['0 git a'])
+})
+
 test('a submodule that an agent has committed closes its tab, since it has no lines', () => {
   sources.checkOut('c0')
   sources.status('S', '')
