@@ -157,7 +157,9 @@ test('a damaged database is rescued or replaced if the person agrees, and one of
     .waitFor()
   await tolvan.page.screenshot({ path: join(pictures, 'partly-damaged-database.png') })
   await dialog().getByRole('button', { name: 'Go On' }).click()
-  expect(await tolvan.invoke('projects.getProjects')).toMatchObject([{ id: 'first' }, { id: 'third' }])
+  const projects: { id: string }[] = await tolvan.invoke('projects.getProjects')
+  // The last changed one comes first, and the clock may have struck a second between them.
+  expect(projects.map(({ id }) => id).toSorted()).toEqual(['first', 'third'])
 
   await tolvan.kill()
   database = new DatabaseSync(file)
