@@ -56,7 +56,7 @@ export const AGENTS = {
     hookFile: '.claude/settings.local.json',
     hooksReportAll: true,
     keepsLineFeeds: true,
-    mcp: { files: ['.claude.json'], key: 'mcpServers', fileOption: '--mcp-config' },
+    mcp: { files: ['.claude.json'], key: 'mcpServers', fileOption: '--mcp-config=' },
     skills: { configFolder: '.claude', folder: '.claude/skills' },
     repositorySettings: ['.claude', '.claude-plugin'],
     askingArgs: ['--permission-mode', 'default'],
@@ -250,7 +250,7 @@ export const AGENTS = {
     icon: 'gh-copilot.svg',
     alt: 'GitHub Copilot CLI',
     terminalOnly: true,
-    mcp: { files: ['.copilot/mcp-config.json'], key: 'mcpServers' },
+    mcp: { files: ['.copilot/mcp-config.json'], key: 'mcpServers', fileOption: '--additional-mcp-config=@' },
     repositorySettings: [
       '.copilot',
       '.github/copilot',

@@ -99,7 +99,7 @@ export interface AgentRecord {
     files: string[]
     /** The key at the top of the file under which the servers are listed. It can contain a dot. */
     key: string
-    /** The option that names another file with servers. */
+    /** The option for another file with servers, up to the file's path. */
     fileOption?: string
   }
   /** Where the agent looks for skills. Both folders are relative to the home folder. */

@@ -42,7 +42,7 @@ export class LocalConversationProvider extends ConversationSessions {
     await this.prepareProjectSkills()
     const option = getProvider(providerId)?.mcp?.fileOption
     // As one word, since the option could take the prompt for another file.
-    return option && mcpFile ? { ...reports, args: [...(reports.args ?? []), `${option}=${mcpFile}`] } : reports
+    return option && mcpFile ? { ...reports, args: [...(reports.args ?? []), option + mcpFile] } : reports
   }
 
   /** Called at every start, since the files may have been discarded together with other changes. */
