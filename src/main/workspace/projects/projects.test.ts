@@ -213,6 +213,9 @@ test('a project on a host opens without a place for new worktrees, and else says
   const reading = vi.spyOn(SshProjectSettingsProvider.prototype, 'getWorktreeDirectory')
   reading.mockRejectedValue(new Error('The disk is broken.'))
   expect(await projects.openProject(id)).toMatchObject({ error: { type: 'error', message: 'The disk is broken.' } })
+  renameSync(join(repository.path, '.git'), join(folder, 'git'))
+  const gone = { type: 'error', message: expect.stringContaining('The git repository of this project is gone') }
+  expect(await projects.openProject(id)).toMatchObject({ error: gone })
   // Only then does the project open by itself as soon as the host answers again.
   vi.spyOn(sshConnectionManager, 'getConnectionState').mockReturnValueOnce('silent')
   expect(await projects.openProject(id)).toMatchObject({ error: { type: 'ssh-disconnected', connectionId: 'host' } })
