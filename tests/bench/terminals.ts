@@ -14,17 +14,18 @@ declare const tolvanEvents: unknown[]
 type TerminalPage = { tolvan: Bridge; openTerminal(id: string): Promise<Terminal> }
 
 export const rows: BenchRow[] = [
-  {
-    name: 'a key to its echo from a program in a terminal while three others pour out text',
-    limit: 10,
-    unit: 'ms',
-    run: echoUnderLoad,
-  },
+  // The first, since this process is busy for a while with what the others leave in its memory.
   {
     name: '50 idle terminals, share of one core',
     limit: 0.6,
     unit: '%',
     run: idleTerminals,
+  },
+  {
+    name: 'a key to its echo from a program in a terminal while three others pour out text',
+    limit: 10,
+    unit: 'ms',
+    run: echoUnderLoad,
   },
   {
     name: 'text from a program to the screen, against the same text in a plain xterm page',
