@@ -170,12 +170,12 @@ class Talk {
     await this.#waitFor('the model to hear it', attempt)
   }
 
-  /** Answers the agent's question by this key. Claude Code ignores keys right after it has asked. */
+  /** Answers the agent's question by this key. Some ignore keys right after they have asked. */
   async answer(key: string): Promise<void> {
-    const isAsking = async () => (await this.status()) === 'awaiting-input' && agent.question!.test(await this.screen())
     await this.#waitFor(`the agent to take "${key}"`, async () => {
       await tolvan.page.keyboard.press(key)
-      return waitFor('it', async () => !(await isAsking()), 3000).then(Boolean, () => false)
+      const isTaken = async () => !agent.question!.test(await this.screen())
+      return waitFor('it', isTaken, 3000).then(Boolean, () => false)
     })
   }
 
@@ -357,7 +357,7 @@ point('stopped', async () => {
   await tolvan.page.keyboard.press('Escape')
   if (getProvider(provider)?.stopsAtSecondEscape) {
     // Two that reach a busy agent at once count as another key.
-    if (agent.asksForEscape) await talk.shows(agent.asksForEscape)
+    await talk.shows(/esc again/)
     expect(await talk.status()).toBe('working')
     await tolvan.page.keyboard.press('Escape')
   }

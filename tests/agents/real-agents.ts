@@ -41,8 +41,6 @@ export interface RealAgent {
   no?: string
   /** What it shows when it then wants to know what to do instead. Enter says nothing. */
   asksWhy?: RegExp
-  /** What it shows after the first of the two Escapes that stop it. */
-  asksForEscape?: RegExp
   /** It can end its turn while a command goes on, and does more when that has ended. */
   runsInBackground?: true
   /** Its command for a single answer, which an agent can run too. */
@@ -138,7 +136,6 @@ ${projects.map(path => `[projects."${path}"]\ntrust_level = "trusted"\n`).join('
     files: service => ({ '.config/opencode/opencode.json': openAiProvider(service), ...OPENCODE_PACKAGE }),
     ready: /ctrl\+p/,
     question: /Permission required/,
-    asksForEscape: /again to interrupt/,
     asks: 'opencode run',
   },
   kilocode: {
