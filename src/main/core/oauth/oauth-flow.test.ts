@@ -109,10 +109,10 @@ test('nobody is waited for after a cancel, the time-out, or without a browser', 
   await expect(cancelled.flow).rejects.toThrow('cancelled')
   await vi.waitFor(() => expect(cancelled.visit('code=c1')).rejects.toThrow())
 
-  await expect((await begin({ timeoutMs: 10 })).flow).rejects.toThrow('OAuth authentication timed out')
+  const options = { authorizeUrl: provider.url, exchangeUrl: provider.url }
+  await expect(executeOAuthFlow({ ...options, timeoutMs: 10 })).rejects.toThrow('OAuth authentication timed out')
 
   openExternal.mockRejectedValue(new Error('xdg-open is missing'))
-  const options = { authorizeUrl: provider.url, exchangeUrl: provider.url }
   await expect(executeOAuthFlow(options)).rejects.toThrow('Failed to open browser: xdg-open is missing')
   // The browser that shows the window is always there.
   vi.spyOn(shell, 'hasWindow', 'get').mockReturnValue(true)
