@@ -95,6 +95,7 @@ async function createSshProvider(project: SshProject): Promise<ProjectProvider> 
     // Without this check a missing folder would be created.
     if (!(await isFolder(folder))) throw new Error(`There is no folder ${project.path}`)
     const rootFs = new SshFileSystem(proxy, '/')
+    // The second one only says so if there is no repository.
     const [defaultBranch] = await Promise.all([readDefaultBranch(project, folder.git), findGitFolder(folder.ctx)])
     const settings = new SshProjectSettingsProvider(folder.fs, defaultBranch, rootFs, project.path, folder.ctx)
     await endLeftSessions(project, type, settings)
