@@ -66,6 +66,12 @@ describe('an agent’s command line', () => {
     ['qwen --resume ID', 'its session has that id', { isNamed: true }],
     ['copilot --session-id ID', 'its session has that id', { isNamed: true }],
     ['claude --resume', 'the person has left the session that has the id', { isNamed: false }],
+    [
+      'claude --resume',
+      'they have said nothing in the one that they opened instead',
+      { isNamed: false, ownSession: 'none' },
+    ],
+    ['claude', 'they have said nothing in the new one that they began instead', { isNamed: false, ownSession: 'new' }],
     ['claude', 'and begins anew', { isNamed: false, isResuming: false }],
     ['claude --resume THEIRS', 'but has told the new one', { isNamed: false, ownSession: { id: 'THEIRS' } }],
     ['claude --resume ID', 'does not know that one', { ownSession: { id: 'THEIRS' }, idProblem: 'told-unknown' }],
