@@ -9,6 +9,8 @@ test.each([
   ['docs.site/api', 'DS'],
   ['frontend', 'FR'],
   ['a', 'A'],
+  ['🚀 rocket', '🚀'],
+  ['🇮🇹 shop', '🇮🇹'],
   [' -- ', '?'],
 ])('the initials of "%s" are "%s"', (name, initials) => expect(getInitials(name)).toBe(initials))
 
