@@ -57,7 +57,7 @@ export class AccountCredentialStore {
       this.#hasWarned = true
       log.warn(
         `You stay signed in only until ${PRODUCT_NAME} ends. On a machine without a keyring, TOLVAN_KEY_FILE can name a file for the key that protects the session.`,
-        error,
+        String(error),
       )
     }
   }
