@@ -24,8 +24,6 @@ export const AGENTS = {
     supportsHooks: true,
     mcp: { files: ['.codex/config.toml'], key: 'mcp_servers' },
     skills: { configFolder: '.codex', folder: '.codex/skills' },
-    repositorySettings: ['.codex'],
-    askingArgs: ['--sandbox', 'read-only'],
     position: { offered: 1, listed: 2 },
   },
   claude: {
@@ -58,8 +56,6 @@ export const AGENTS = {
     keepsLineFeeds: true,
     mcp: { files: ['.claude.json'], key: 'mcpServers', fileOption: '--mcp-config=' },
     skills: { configFolder: '.claude', folder: '.claude/skills' },
-    repositorySettings: ['.claude', '.claude-plugin'],
-    askingArgs: ['--permission-mode', 'default'],
     position: { offered: 2, listed: 1 },
   },
   devin: {
@@ -98,7 +94,6 @@ export const AGENTS = {
     terminalOnly: true,
     mcp: { files: ['.cursor/mcp.json'], key: 'mcpServers' },
     skills: { configFolder: '.cursor', folder: '.cursor/skills' },
-    repositorySettings: ['.cursor'],
     position: { offered: 7, listed: 4 },
   },
   gemini: {
@@ -141,7 +136,6 @@ export const AGENTS = {
     alt: 'Qwen Code',
     terminalOnly: true,
     mcp: { files: ['.qwen/settings.json'], key: 'mcpServers' },
-    repositorySettings: ['.qwen'],
     position: { offered: 4, listed: 7 },
   },
   droid: {
@@ -160,7 +154,6 @@ export const AGENTS = {
     alt: 'Factory Droid',
     terminalOnly: true,
     mcp: { files: ['.factory/mcp.json'], key: 'mcpServers' },
-    repositorySettings: ['.factory'],
     position: { offered: 5, listed: 8 },
   },
   amp: {
@@ -178,7 +171,6 @@ export const AGENTS = {
     alt: 'Amp Code',
     terminalOnly: true,
     mcp: { files: ['.config/amp/settings.json', '.config/amp/settings.jsonc'], key: 'amp.mcpServers' },
-    repositorySettings: ['.amp', '.agents'],
     position: { offered: 9, listed: 24 },
   },
   opencode: {
@@ -203,8 +195,6 @@ export const AGENTS = {
     supportsHooks: true,
     mcp: { files: ['.config/opencode/opencode.json', '.config/opencode/opencode.jsonc'], key: 'mcp' },
     skills: { configFolder: '.config/opencode', folder: '.config/opencode/skills' },
-    repositorySettings: ['.opencode', 'opencode.json', 'opencode.jsonc'],
-    askingVariables: { OPENCODE_PERMISSION: '{"bash":"ask","edit":"ask"}' },
     position: { offered: 10, listed: 11 },
   },
   hermes: {
@@ -251,14 +241,6 @@ export const AGENTS = {
     alt: 'GitHub Copilot CLI',
     terminalOnly: true,
     mcp: { files: ['.copilot/mcp-config.json'], key: 'mcpServers', fileOption: '--additional-mcp-config=@' },
-    repositorySettings: [
-      '.copilot',
-      '.github/copilot',
-      '.github/hooks',
-      '.github/agents',
-      '.github/extensions',
-      '.github/mcp.json',
-    ],
     position: { offered: 8, listed: 25 },
   },
   charm: {
@@ -275,7 +257,6 @@ export const AGENTS = {
     alt: 'Charm Crush',
     invertInDark: true,
     terminalOnly: true,
-    repositorySettings: ['.crush', 'crush.json', '.crush.json'],
     position: { offered: 12, listed: 26 },
   },
   auggie: {
@@ -293,7 +274,6 @@ export const AGENTS = {
     icon: 'Auggie.svg',
     alt: 'Auggie CLI',
     terminalOnly: true,
-    repositorySettings: ['.augment', '.augment-plugin'],
     position: { offered: 13, listed: 13 },
   },
   goose: {
@@ -312,8 +292,6 @@ export const AGENTS = {
     icon: 'goose.png',
     alt: 'Goose CLI',
     terminalOnly: true,
-    repositorySettings: ['.goose', '.goosehints'],
-    askingVariables: { GOOSE_MODE: 'approve' },
     position: { offered: 14, listed: 14 },
   },
   kimi: {
@@ -330,7 +308,6 @@ export const AGENTS = {
     icon: 'kimi.png',
     alt: 'Kimi CLI',
     terminalOnly: true,
-    repositorySettings: ['.kimi', '.kimi-code'],
     position: { offered: 15, listed: 15 },
   },
   kilocode: {
@@ -352,8 +329,6 @@ export const AGENTS = {
     alt: 'Kilocode CLI',
     terminalOnly: true,
     supportsHooks: true,
-    repositorySettings: ['.kilo', '.kilocode', 'kilo.json', 'kilo.jsonc'],
-    askingVariables: { KILO_PERMISSION: '{"bash":"ask","edit":"ask"}' },
     position: { offered: 16, listed: 16 },
   },
   kiro: {
@@ -372,7 +347,6 @@ export const AGENTS = {
     icon: 'kiro.png',
     alt: 'Kiro CLI',
     terminalOnly: true,
-    repositorySettings: ['.kiro', '.amazonq'],
     position: { offered: 17, listed: 18 },
   },
   rovo: {
@@ -389,7 +363,6 @@ export const AGENTS = {
     icon: 'atlassian.png',
     alt: 'Rovo Dev',
     terminalOnly: true,
-    repositorySettings: ['.rovodev'],
     position: { offered: 18, listed: 27 },
   },
   cline: {
@@ -409,7 +382,6 @@ export const AGENTS = {
     icon: 'cline.png',
     alt: 'Cline CLI',
     terminalOnly: true,
-    repositorySettings: ['.cline', '.clinerules'],
     position: { offered: 19, listed: 19 },
   },
   continue: {
@@ -427,7 +399,6 @@ export const AGENTS = {
     icon: 'continue.png',
     alt: 'Continue CLI',
     terminalOnly: true,
-    repositorySettings: ['.continue', '.continuerc.json'],
     position: { offered: 20, listed: 20 },
   },
   codebuff: {
@@ -442,7 +413,6 @@ export const AGENTS = {
     icon: 'codebuff.png',
     alt: 'Codebuff CLI',
     terminalOnly: true,
-    repositorySettings: ['.codebuff', 'codebuff.json', '.agents'],
     position: { offered: 21, listed: 21 },
   },
   mistral: {
@@ -461,7 +431,6 @@ export const AGENTS = {
     alt: 'Mistral Vibe CLI',
     terminalOnly: true,
     skills: { configFolder: '.vibe', folder: '.vibe/skills' },
-    repositorySettings: ['.vibe'],
     position: { offered: 22, listed: 6 },
   },
   jules: {
@@ -493,7 +462,6 @@ export const AGENTS = {
     icon: 'junie-color.png',
     alt: 'Junie CLI',
     terminalOnly: true,
-    repositorySettings: ['.junie'],
     position: { offered: 24, listed: 23 },
   },
   pi: {
@@ -513,8 +481,6 @@ export const AGENTS = {
     terminalOnly: true,
     hookFile: '.pi/extensions/tolvan-hook.ts',
     skills: { configFolder: '.pi', folder: '.pi/agent/skills' },
-    repositorySettings: ['.pi'],
-    neverAsks: true,
     position: { offered: 25, listed: 9 },
   },
   letta: {
@@ -534,7 +500,6 @@ export const AGENTS = {
     alt: 'Letta Code CLI',
     invertInDark: true,
     terminalOnly: true,
-    repositorySettings: ['.letta', '.skills'],
     position: { offered: 26, listed: 17 },
   },
   autohand: {
