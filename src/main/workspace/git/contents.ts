@@ -1,6 +1,6 @@
 import type { CatFileBatch } from './cat-file-batch.ts'
-import { failureText, whenRefused } from './failure.ts'
-import { asRevision, inBatches, LITERAL, type GitRunner } from './runner.ts'
+import { failureText } from './failure.ts'
+import { asRevision, type GitRunner } from './runner.ts'
 import { TextTooLongError } from './text-too-long.ts'
 
 /** The text of a file at a revision, or null when there is no such file. Fails when it can't be read. */
@@ -46,18 +46,6 @@ export async function readBlob(git: GitRunner, query: string, maxBuffer?: number
     if (saysMissing(failureText(error))) return null
     throw error
   }
-}
-
-/** The texts of tracked files in the working copy, one after the other. Links are left out. */
-export async function readTexts(git: GitRunner, paths: string[]): Promise<string> {
-  let texts = ''
-  for (const batch of inBatches(paths)) {
-    // Every line contains the empty text. Without "--text", a stranger's attributes for the files could hide them.
-    const lines = ['grep', '--text', '-h', '--no-line-number', '--no-column', '--no-color', '--fixed-strings', '-e', '']
-    // Git also fails if all files are empty.
-    texts += (await git([...LITERAL, ...lines, '--', ...batch]).catch(whenRefused({ stdout: '' }))).stdout
-  }
-  return texts
 }
 
 /** Whether git found no file of that name, as opposed to no such revision or no repository. */

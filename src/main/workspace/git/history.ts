@@ -55,21 +55,6 @@ export async function readMergeBase(git: GitRunner, ref: string, other = 'HEAD')
   return stdout.trim() || undefined
 }
 
-/**
- * The newest commit of a branch's own line that the working copy contains; undefined when there is none. Commits that
- * came into the branch with a merge are not on that line.
- */
-export async function readLineBase(git: GitRunner, ref: string): Promise<string | undefined> {
-  const line = asRevision(ref)
-  try {
-    const { stdout: ahead } = await git(['rev-list', '--count', '--first-parent', line, '^HEAD', '--'])
-    const { stdout } = await git(['rev-parse', '--verify', '--quiet', `${line}~${ahead.trim()}`])
-    return stdout.trim()
-  } catch (error) {
-    return whenRefused(undefined)(error)
-  }
-}
-
 function parseLog(text: string, longestMessage: number): Omit<CommitEntry, 'isPushed'>[] {
   const values = withoutExcessMarks(text).split('\0')
   const commits = []
