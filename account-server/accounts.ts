@@ -79,6 +79,17 @@ export class Accounts {
     return this.#session(String(found.account_id), refreshToken)
   }
 
+  /**
+   * Signs somebody in without a code, for the program that has started the service. Returns null if the account is gone.
+   * The refresh token is always the same one, so that the sessions don't become more with each start.
+   */
+  resume(accountId: string): { accessToken: string; refreshToken: string } | null {
+    if (!this.#database.prepare('SELECT id FROM accounts WHERE id = ?').get(accountId)) return null
+    const refreshToken = this.#signature(`refresh ${accountId}`)
+    this.#database.prepare('INSERT OR IGNORE INTO sessions VALUES (?, ?)').run(sha256(refreshToken), accountId)
+    return { accessToken: this.#session(accountId, refreshToken).access_token, refreshToken }
+  }
+
   #session(accountId: string, refreshToken: string) {
     const expiresAt = Math.floor(Date.now() / 1000) + ACCESS_TOKEN_S
     return {

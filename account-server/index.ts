@@ -4,6 +4,7 @@ import type { IncomingMessage, RequestListener, Server } from 'node:http'
 import type { DatabaseSync } from 'node:sqlite'
 import type { Duplex } from 'node:stream'
 
+import { Accounts } from './accounts.ts'
 import { openDatabase, renewWebhookTokens, serviceValue, setServiceValue, transaction } from './database.ts'
 import { AccountRequests } from './requests.ts'
 
@@ -23,6 +24,8 @@ export interface AccountServer {
   url: string
   /** Whoever has it may sign in, so it is different in each installation. */
   key: string
+  /** Returns tokens for an account without a sign-in, or null if there is no such account. */
+  resumeSession(accountId: string): { accessToken: string; refreshToken: string } | null
   dispose(): void
 }
 
@@ -40,7 +43,8 @@ export async function startAccountServer(options: AccountServerOptions): Promise
   const { file, check, createServer, warn, keepConnection } = options
   const database = openDatabase(file, check)
   const key = serviceValue(database, 'key', () => randomBytes(32).toString('base64url'))
-  const requests = new AccountRequests(database, { key, warn, keepConnection })
+  const accounts = new Accounts(database)
+  const requests = new AccountRequests(database, accounts, { key, warn, keepConnection })
   const server = createServer((request, response) => void requests.answer(request, response))
   server.on('upgrade', (request: IncomingMessage, socket: Duplex, head: Buffer) =>
     requests.connect(request, socket, head),
@@ -57,7 +61,7 @@ export async function startAccountServer(options: AccountServerOptions): Promise
     if (port !== lastPort) movePort(database, port)
     // Without a listener, one connection that cannot be accepted would be an unhandled error.
     server.on('error', error => warn('The account service could not accept a connection:', error))
-    return { url: `http://127.0.0.1:${port}`, key, dispose }
+    return { url: `http://127.0.0.1:${port}`, key, resumeSession: id => accounts.resume(id), dispose }
   } catch (error) {
     dispose()
     throw error

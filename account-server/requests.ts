@@ -4,7 +4,7 @@ import type { Duplex } from 'node:stream'
 
 import { PRODUCT_NAME } from '#shared/product.ts'
 
-import { Accounts, isSame } from './accounts.ts'
+import { type Accounts, isSame } from './accounts.ts'
 import { readBody, readJson } from './body.ts'
 import { transaction } from './database.ts'
 import { Realtime } from './realtime.ts'
@@ -27,10 +27,10 @@ export class AccountRequests {
   readonly #accounts: Accounts
   readonly #realtime: Realtime
 
-  constructor(database: DatabaseSync, options: AccountRequestsOptions) {
+  constructor(database: DatabaseSync, accounts: Accounts, options: AccountRequestsOptions) {
     this.#database = database
     this.#options = options
-    this.#accounts = new Accounts(database)
+    this.#accounts = accounts
     this.#realtime = new Realtime(token => this.#accounts.verify(token))
   }
 

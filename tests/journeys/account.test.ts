@@ -105,15 +105,15 @@ test('nothing that other people on this machine can see lets them in', async () 
   )
   accounts.close()
   const commands = execFileSync('ps', ['-A', '-ww', '-o', 'args='], { encoding: 'utf8', maxBuffer: 1 << 26 })
-  const stored = readdirSync(tolvan.userData)
-    .filter(name => name.startsWith('tolvan4.db'))
-    .map(name => readFileSync(join(tolvan.userData, name), 'latin1'))
+  const databases = (start: string) =>
+    readdirSync(tolvan.userData)
+      .filter(name => name.startsWith(start))
+      .map(name => readFileSync(join(tolvan.userData, name), 'latin1'))
   const page = await tolvan.page.evaluate(() =>
     JSON.stringify([location.href, document.cookie, Object.entries(localStorage)]),
   )
-  for (const text of [commands, tolvan.output, page, ...stored]) {
-    expect(text.includes(key!) || text.includes(signingKey!)).toBe(false)
-    // How each access token begins.
-    expect(text).not.toContain('eyJhbGciOiJIUzI1NiIs')
-  }
+  const elsewhere = [commands, tolvan.output, page, ...databases('tolvan4.db')]
+  for (const text of elsewhere) expect(text.includes(key!) || text.includes(signingKey!)).toBe(false)
+  // How each access token begins.
+  for (const text of [...elsewhere, ...databases('account.db')]) expect(text).not.toContain('eyJhbGciOiJIUzI1NiIs')
 })

@@ -44,6 +44,7 @@ export async function startAccounts() {
     /** The service itself, which also has the channels. It records nothing. */
     channelsUrl: accounts.url,
     key: accounts.key,
+    resumeSession: accounts.resumeSession,
     requests,
     /** The next answers to such a request, as in `disturb('GET /rest/v1/profiles', { status: 500 })`. */
     disturb(request: string, ...answers: (Disturbance | Promise<Disturbance>)[]) {

@@ -1,5 +1,5 @@
-import { requestAuth } from './auth-server.ts'
-import { AccountCredentialStore, type Tokens } from './credential-store.ts'
+import { requestAuth, type Tokens } from './auth-server.ts'
+import { AccountCredentialStore } from './credential-store.ts'
 import { expiresWithin } from './jwt.ts'
 
 /** Open channels ask for the token every 25 s, and need one that is good until they ask again. */
