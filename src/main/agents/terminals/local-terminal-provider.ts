@@ -33,6 +33,6 @@ export class LocalTerminalProvider extends TerminalSessions {
     })
     logLocalPtySpawnWarnings('LocalTerminalProvider', warnings, { terminalId: terminal.id, sessionId })
     const env = { ...buildTerminalEnv(), ...taskEnvVars, ...program.env }
-    return spawnLocalPty({ id: sessionId, ...program, ...size, env })
+    return spawnLocalPty({ id: sessionId, ...program, ...size, env, isOwnShell: !command })
   }
 }
