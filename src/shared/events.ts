@@ -75,6 +75,14 @@ export const taskCreationWarningChannel = defineEvent<{ projectId: string; warni
   'task:creation-warning',
 )
 
+/** Sent when a task was deleted but its folder could not be removed. */
+export const taskFolderLeftChannel = defineEvent<{
+  projectId: string
+  taskId: string
+  folder: string
+  reason: string
+}>('task:folder-left')
+
 /** Sent when another branch was checked out in the task's folder, or the one there was renamed. */
 export const taskBranchChangedChannel = defineEvent<{ projectId: string; taskId: string; checkedOutBranch: string }>(
   'task:branch-changed',

@@ -4,6 +4,7 @@ import { viewStateService } from '../../core/view-state/index.ts'
 import { projectManager } from '../projects/index.ts'
 import { deleteTask as deleteTaskRow, findTask, taskRemovals, updateTask } from '../tasks/index.ts'
 import { cancelCreation } from './create-task.ts'
+import { requireProject } from './task-rows.ts'
 
 /** Ends the task. Its branch stays, and so does its folder if that holds work that is nowhere else. */
 export function archiveTask(taskId: string): void {
@@ -32,6 +33,11 @@ export function deleteTask(taskId: string): void {
   const { projectId } = task
   telemetryService.capture('task_deleted', { project_id: projectId, task_id: taskId })
   removeRemains(projectId, taskId)
+}
+
+/** Tries again to remove the folder of a deleted task. The person agrees once more to lose what is in it. */
+export async function removeLeftFolder(projectId: string, taskId: string): Promise<void> {
+  await taskRemovals.carryOut(requireProject({ projectId }), taskId)
 }
 
 /** If the project is closed, this is done when it opens next, but then all work is kept. */

@@ -9,7 +9,7 @@ export function requireTask(task: Task | undefined, taskId: string): Task {
 }
 
 /** Returns the task's project, and throws if that is not open. */
-export function requireProject({ projectId }: Task): ProjectProvider {
+export function requireProject({ projectId }: Pick<Task, 'projectId'>): ProjectProvider {
   const project = projectManager.getProject(projectId)
   if (project) return project
   const name = getProjectById(projectId)?.name

@@ -1,11 +1,14 @@
 import { randomUUID } from 'node:crypto'
 
+import { taskFolderLeftChannel } from '#shared/events.ts'
 import type { Task } from '#shared/tasks.ts'
 
 import { agentStates } from '../../agents/agent-states/index.ts'
 import { endLostPrograms, killTmuxSessionsOf } from '../../agents/programs/index.ts'
+import { events } from '../../core/events/index.ts'
 import { log } from '../../core/log/index.ts'
 import { openMachine, type OpenProject } from '../workspaces/index.ts'
+import type { LeftFolder } from '../worktrees/index.ts'
 import { forgetTrust } from './forget-trust.ts'
 import { endMachineOf } from './machines.ts'
 import { deleteRemoval, findRemovals, storeRemoval, type Removal } from './removal-records.ts'
@@ -43,8 +46,9 @@ export class TaskRemovals {
   /**
    * Does all pending removals of the project. Never throws: failed ones are tried again when the project opens next.
    *
-   * `deletedNow` is the task whose deletion this call belongs to. Only its work may be discarded. A later try keeps all
-   * work, since the person did not agree to lose what was done in the meantime.
+   * `deletedNow` is the task whose deletion this call belongs to. Only its work may be discarded, and the person is told
+   * if its folder can't be removed, so that they can ask for another such try. All others keep the work, since the person
+   * did not agree to lose what was done in the meantime.
    */
   async carryOut(project: OpenProject, deletedNow?: string): Promise<void> {
     const pending = findRemovals(project.projectId)
@@ -85,27 +89,42 @@ export class TaskRemovals {
   }
 
   #once(project: OpenProject, removal: Removal, discardWork = false): Promise<void> {
-    const { id, taskId } = removal
+    const { id, taskId, projectId } = removal
     const running = this.#running.get(id)
     if (running) return running
-    const run = this.#remove(project, removal, discardWork)
-      .then(left => (left ? storeRemoval(left) : deleteRemoval(id)))
+    const remove = async () => {
+      const { rest, left } = await this.#remove(project, removal, discardWork)
+      if (rest) storeRemoval(rest)
+      else deleteRemoval(id)
+      if (left && discardWork) events.emit(taskFolderLeftChannel, { projectId, taskId, ...left })
+    }
+    const run = remove()
       .catch((error: unknown) => log.warn('Failed to remove what is left of a task', { taskId, error: String(error) }))
       .finally(() => this.#running.delete(id))
     this.#running.set(id, run)
     return run
   }
 
-  /** Returns what is still to be removed. */
-  async #remove(project: OpenProject, removal: Removal, discardWork: boolean): Promise<Removal | undefined> {
+  async #remove(project: OpenProject, removal: Removal, discardWork: boolean): Promise<Remains> {
     const { taskId, taskBranch, isDeleted } = removal
-    if (isRestored(taskId)) return undefined
+    if (isRestored(taskId)) return {}
     const projects = getProjectIds()
     await this.endTask(project, taskId, { isDeleted })
-    return taskBranch === undefined
-      ? undefined
-      : removeFolderAndBranch(project, { ...removal, taskBranch }, { discardWork, projects })
+    if (taskBranch === undefined) return {}
+    const failures: LeftFolder[] = []
+    const circumstances = { discardWork, projects, onLeft: (left: LeftFolder) => void failures.push(left) }
+    const rest = await removeFolderAndBranch(project, { ...removal, taskBranch }, circumstances)
+    const [left] = failures
+    if (!left || !isDeleted || removal.folder === undefined) return { rest }
+    return { rest: { ...(rest ?? { ...removal, isOwnBranch: false }), folder: left.folder }, left }
   }
+}
+
+interface Remains {
+  /** What is still to be removed. */
+  rest?: Removal
+  /** The folder of a deleted task, if it could not be removed. */
+  left?: LeftFolder
 }
 
 interface Circumstances {
@@ -113,19 +132,20 @@ interface Circumstances {
   discardWork: boolean
   /** The projects that existed when the removal began. */
   projects: string[]
+  onLeft: (left: LeftFolder) => void
 }
 
 /** Returns what is still to be removed. */
 async function removeFolderAndBranch(
   project: OpenProject,
   removal: Removal & { taskBranch: string },
-  { discardWork, projects }: Circumstances,
+  { discardWork, projects, onLeft }: Circumstances,
 ): Promise<Removal | undefined> {
   const { taskId, taskBranch, isDeleted, isOwnBranch } = removal
   const { worktreeService, repository } = project
   // The folder of a task from an earlier version may not be stored, and may contain work of others.
   const folder = removal.folder ?? (await worktreeService.getWorktree(taskBranch))
-  const options = { discardWork: discardWork && removal.folder !== undefined, projects }
+  const options = { discardWork: discardWork && removal.folder !== undefined, projects, onLeft }
   if (!isDeleted && folder !== undefined) {
     // Restored with the folder. On hosts, nobody may have seen yet that an agent has switched.
     const branch = await worktreeService.getBranchIn(folder)

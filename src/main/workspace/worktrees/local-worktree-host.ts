@@ -4,6 +4,8 @@ import { appendFile, copyFile, mkdir, readFile, realpath, rename, rm, stat } fro
 import { basename, dirname, isAbsolute, join, normalize, resolve } from 'node:path'
 import { promisify } from 'node:util'
 
+import { errorMessage } from '#shared/error-message.ts'
+
 import { whenFree } from '../../core/busy-files/index.ts'
 import {
   FileSystemError,
@@ -28,8 +30,11 @@ const RETRIES = { maxRetries: 3, retryDelay: 100 }
  */
 async function removeFolder(path: string): Promise<void> {
   const options = JSON.stringify({ recursive: true, ...RETRIES })
-  const script = `require('node:fs').rmSync(process.argv[1], ${options})`
-  await promisify(execFile)(process.execPath, ['--eval', script, path])
+  const remove = `require('node:fs').rmSync(process.argv[1], ${options})`
+  const script = `try { ${remove} } catch (error) { console.error(error.message); process.exitCode = 1 }`
+  await promisify(execFile)(process.execPath, ['--eval', script, path]).catch((error: { stderr?: string }) => {
+    throw error.stderr ? new Error(error.stderr.trim()) : error
+  })
 }
 
 /**
@@ -71,7 +76,7 @@ export class LocalWorktreeHost implements WorktreeHost {
       await (recursive ? removeFolder(entry) : rm(entry, RETRIES))
       return { success: true }
     } catch (error) {
-      return { success: false, error: String(error) }
+      return { success: false, error: errorMessage(error) }
     }
   }
 

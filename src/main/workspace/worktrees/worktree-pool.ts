@@ -79,6 +79,14 @@ export type RemovalOutcome =
   /** The folder is a project of its own by now, or not a worktree of this one. */
   | 'taken'
 
+interface Taking {
+  outcome: RemovalOutcome
+  /** Why the worktree was kept. */
+  reason?: string
+  /** Where its files are until `deleteTaken` has deleted them. */
+  remains?: string
+}
+
 /** Somebody who works in a folder, or in one that would be deleted with it. */
 export interface Occupant {
   kind: 'task' | 'project'
@@ -187,35 +195,44 @@ export class WorktreePool {
    * Takes a worktree out of the pool. `deleteTaken` then deletes its files. A worktree in which others work is kept,
    * and so is one with work, unless the person has agreed to lose it.
    */
-  async take(folder: string, removal: Removal): Promise<RemovalOutcome> {
+  async take(folder: string, removal: Removal): Promise<Taking> {
+    // It was taken before, but its files could not be deleted.
+    if (REMOVED_NAME.test(this.#files.paths.basename(folder))) return { outcome: 'gone', remains: folder }
     const realPath = await this.#files.realPath(folder)
     const pooled = await this.#lookup.pooled(await this.readSettled({ folder: realPath }))
     const found = pooled.find(({ record }) => record.path === realPath)
-    if (!found) return (await this.#files.exists(realPath)) ? 'taken' : 'gone'
+    if (!found) return { outcome: (await this.#files.exists(realPath)) ? 'taken' : 'gone' }
     const reason = await this.#reasonToKeep(found, removal)
     // Checked last, since the search for work takes some time.
     const occupant = this.#findOccupant(realPath, { archivedToo: removal.discardWork, projects: removal.projects })
     if (!occupant && reason === undefined) {
-      await this.#moveAway(found.folder)
-      return 'gone'
+      return { outcome: 'gone', remains: await this.#moveAway(found.folder) }
     }
     log.warn('WorktreePool: kept a worktree', { folder, reason, occupant })
-    if (!occupant) return 'kept'
-    return occupant.kind === 'task' ? 'in-use' : 'taken'
+    if (!occupant) return { outcome: 'kept', reason }
+    return { outcome: occupant.kind === 'task' ? 'in-use' : 'taken' }
   }
 
-  /** Deletes the worktrees that were taken out of the pool, also those of an earlier run that was interrupted. */
-  async deleteTaken(): Promise<void> {
+  /**
+   * Deletes the worktrees that were taken out of the pool, also those of an earlier run that was interrupted. Returns the
+   * folders that could not be deleted, each with the reason.
+   */
+  async deleteTaken(): Promise<Map<string, string>> {
+    const failures = new Map<string, string>()
     for (const pool of this.#pools.all) {
       await inTurn(`${this.#host.machine}:${pool}:${REMOVED}`, async () => {
         if (!(await this.#files.exists(pool))) return
         const names = await this.#host.globAbsolute(`${REMOVED}*`, { cwd: pool, dot: true })
         for (const name of names.filter(item => REMOVED_NAME.test(item))) {
-          const result = await this.#host.removeAbsolute(this.#files.paths.join(pool, name), { recursive: true })
-          if (!result.success) log.warn('WorktreePool: failed to delete a removed worktree', { name, ...result })
+          const folder = this.#files.paths.join(pool, name)
+          const result = await this.#host.removeAbsolute(folder, { recursive: true })
+          if (result.success) continue
+          log.warn('WorktreePool: failed to delete a removed worktree', { name, ...result })
+          failures.set(folder, result.error)
         }
       })
     }
+    return failures
   }
 
   /** The files that the program itself has put into the worktrees of this pool. */
@@ -365,12 +382,13 @@ export class WorktreePool {
     return mounts?.stdout.includes(` on ${path}/`) ?? false
   }
 
-  async #moveAway(folder: string): Promise<void> {
+  /** Returns the folder in which the files wait for their deletion. */
+  async #moveAway(folder: string): Promise<string> {
+    const target = this.#files.paths.join(this.#poolAround(folder), REMOVED + randomUUID())
     // Renamed in one step, so that a partly deleted folder is never found in a branch's place.
-    if (await this.#files.exists(folder)) {
-      await this.#host.renameAbsolute(folder, this.#files.paths.join(this.#poolAround(folder), REMOVED + randomUUID()))
-    }
+    if (await this.#files.exists(folder)) await this.#host.renameAbsolute(folder, target)
     await this.#git(['worktree', 'remove', '--force', '--force', '--', folder])
+    return target
   }
 }
 

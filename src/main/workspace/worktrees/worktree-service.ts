@@ -1,3 +1,4 @@
+import { errorMessage } from '#shared/error-message.ts'
 import { DEFAULT_REMOTE_NAME, type BranchInfo } from '#shared/git.ts'
 import { err, ok, type Result } from '#shared/result.ts'
 
@@ -26,6 +27,18 @@ import { WorktreePool, type Addition, type FindOccupant, type RemovalOutcome } f
 export type CheckoutWorktreeError =
   | { type: 'branch-not-found'; branch: string }
   | { type: 'worktree-setup-failed'; cause: unknown }
+
+export interface LeftFolder {
+  folder: string
+  /** Why it could not be removed, for the person. */
+  reason: string
+}
+
+interface RemovalOptions {
+  discardWork?: boolean
+  projects?: string[]
+  onLeft?: (left: LeftFolder) => void
+}
 
 export interface WorktreeServiceOptions {
   /** The folders for the project's worktrees. New ones go into the first. */
@@ -212,21 +225,27 @@ export class WorktreeService {
   /**
    * Removes a worktree of the pool, but not its branch. A worktree in which others work is kept, and so is one with
    * work that is nowhere else, unless the person has agreed to lose it. `projects` are those that existed when the
-   * removal began.
+   * removal began. `onLeft` is called with what is still there although nobody else works in it. To try again, pass the
+   * folder that it names.
    */
   async removeWorktree(
     worktreePath: string,
-    { discardWork = false, projects = [] }: { discardWork?: boolean; projects?: string[] } = {},
+    { discardWork = false, projects = [], onLeft }: RemovalOptions = {},
   ): Promise<RemovalOutcome | 'failed'> {
     try {
-      const outcome = await this.#inTurn(async () => {
+      const taken = await this.#inTurn(async () => {
         const { preservePatterns } = await this.#options.projectSettings.get()
         return this.#pool.take(worktreePath, { discardWork, preservePatterns, projects })
       })
-      if (outcome === 'gone') await this.#pool.deleteTaken()
+      const { outcome, reason, remains = '' } = taken
+      if (reason !== undefined) onLeft?.({ folder: worktreePath, reason })
+      const failure = outcome === 'gone' && (await this.#pool.deleteTaken()).get(remains)
+      if (failure) onLeft?.({ folder: remains, reason: failure })
       return outcome
     } catch (error) {
       log.warn('WorktreeService: failed to remove a worktree', { error: String(error) })
+      // The new name says nothing to the person.
+      onLeft?.({ folder: worktreePath, reason: errorMessage(error).replace(/, rename '.*/, '') })
       return 'failed'
     }
   }

@@ -2,12 +2,13 @@ import { makeAutoObservable, observableShallow, runInAction } from 'mobx'
 
 import type { Conversation } from '#shared/conversations.ts'
 import { errorMessage } from '#shared/error-message.ts'
-import { taskCreationWarningChannel, taskProvisionProgressChannel } from '#shared/events.ts'
+import { taskCreationWarningChannel, taskFolderLeftChannel, taskProvisionProgressChannel } from '#shared/events.ts'
 import type { CreateTaskParams, Task } from '#shared/tasks.ts'
 
 import { log } from '../../core/log/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
-import { toastFailure } from '../../core/toast/index.ts'
+import { toast, toastFailure } from '../../core/toast/index.ts'
+import { withVisibleMarks } from '../../core/ui/index.ts'
 import { viewStateCache } from '../../core/view-state/index.ts'
 import type { ProjectSettingsStore } from '../project-settings/index.ts'
 import type { SavedTaskView } from '../task-view/index.ts'
@@ -51,6 +52,16 @@ export class TaskManagerStore {
       events.on(taskProvisionProgressChannel, ({ taskId, message }) => this.tasks.get(taskId)?.showProgress(message)),
       events.on(taskCreationWarningChannel, ({ projectId, warning }) => {
         if (projectId === this.projectId) toastFailure(warning.title, warning.message)
+      }),
+      events.on(taskFolderLeftChannel, ({ projectId, taskId, folder, reason }) => {
+        if (projectId !== this.projectId) return
+        toast({
+          title: 'The folder of a deleted task is still there',
+          description: `${withVisibleMarks(folder)}\n\nIt could not be removed (${reason}). End what uses it before you try again. Everything in it will be lost then.`,
+          variant: 'destructive',
+          action: { label: 'Try again', onClick: () => this.#removeLeftFolder(taskId) },
+          isLasting: true,
+        })
       }),
     ]
   }
@@ -212,6 +223,12 @@ export class TaskManagerStore {
     runInAction(() => {
       for (const task of this.tasks.values()) task.dispose()
     })
+  }
+
+  #removeLeftFolder(taskId: string): void {
+    rpc.tasks
+      .removeLeftFolder(this.projectId, taskId)
+      .catch((error: unknown) => toastFailure('Failed to remove the folder', error))
   }
 
   async #load(answer = rpc.tasks.getTasks(this.projectId)): Promise<void> {
