@@ -44,6 +44,12 @@ async function install(): Promise<void> {
   )
   console.info(`${PRODUCT_NAME} ${runningProgram.version} is installed in ${installation.folder}`)
   console.info('Start it from the menu of your system. The unpacked folder is no longer needed.')
+  if (process.platform === 'darwin') {
+    // The icon of the running program belongs to the browser, which removes it at the end.
+    console.info(
+      `To keep ${PRODUCT_NAME} in the Dock, drag it there from the folder "Applications" in your home folder.`,
+    )
+  }
   // Only the start needs a display.
   const reason = whyNoWindow({ headless: true })
   if (reason) console.info(reason)
