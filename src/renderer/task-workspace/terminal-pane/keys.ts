@@ -34,8 +34,13 @@ export function readTerminalKey(
   return isPress(event, 'Meta+ArrowRight') ? { send: '\u0005' } : undefined
 }
 
-/** Returns the Latin letter on the key if the keyboard types others, such as Greek ones. With Ctrl, it means that letter. */
-function readKey({ key, code }: KeyboardEvent): string {
+/**
+ * Returns the digit on the key, or the Latin letter if the keyboard types others, such as Greek ones. With Ctrl, it means
+ * those.
+ */
+function readKey({ key, code, shiftKey }: KeyboardEvent): string {
+  // On French keyboards, digits need Shift, and the key of the 8 types "_" without it.
+  if (!shiftKey && /^Digit\d$/.test(code)) return code.slice(5)
   const isForeignLetter = /^\P{ASCII}$/u.test(key) && /^Key[A-Z]$/.test(code)
   return (isForeignLetter ? code.slice(3) : key).toLowerCase()
 }

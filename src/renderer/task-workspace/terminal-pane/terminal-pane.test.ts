@@ -73,7 +73,7 @@ test('Ctrl with a letter belongs to the program, and all other shortcuts to the 
   for (const hotkey of [
     'Control+K',
     'Control+W',
-    'Control+4',
+    'Control+8',
     'Control+,',
     'Control+[',
     'Control+T',
@@ -85,7 +85,7 @@ test('Ctrl with a letter belongs to the program, and all other shortcuts to the 
     'Ctrl+k',
     'Ctrl+w',
     'Ctrl+[',
-    'Ctrl+4',
+    'Ctrl+8',
     'Ctrl+,',
     'Ctrl+Shift+K',
     'Ctrl+Shift+T',
@@ -93,13 +93,14 @@ test('Ctrl with a letter belongs to the program, and all other shortcuts to the 
     'k',
   ]
   expect(pressed.filter(keys => runWindowShortcut(press(keys)))).toEqual([
-    'Ctrl+4',
+    'Ctrl+8',
     'Ctrl+,',
     'Ctrl+Shift+K',
     'Ctrl+Shift+T',
   ])
-  expect(ran).toEqual(['Control+4', 'Control+,', 'Control+K', 'Control+Shift+T'])
-  // On keyboards with other letters too.
+  expect(ran).toEqual(['Control+8', 'Control+,', 'Control+K', 'Control+Shift+T'])
+  // On French keyboards, and on those with other letters.
+  expect(runWindowShortcut(press('Ctrl+_', 'Digit8'))).toBe(true)
   expect(runWindowShortcut(press('Ctrl+ц', 'KeyW'))).toBe(false)
   expect(runWindowShortcut(press('Ctrl+Shift+Л', 'KeyK'))).toBe(true)
 })
