@@ -10,7 +10,13 @@ test.each([
   ['frontend', 'FR'],
   ['a', 'A'],
   ['🚀 rocket', '🚀'],
-  ['🇮🇹 shop', '🇮🇹'],
+  ['shop 🇮🇹', '🇮🇹'],
+  ['👍🏽', '👍🏽'],
+  ['👩‍👩‍👧 family', '👩‍👩‍👧'],
+  ['1️⃣ first', '1️⃣'],
+  ['1 first', '1F'],
+  ['© app', '©A'],
+  ['𠮷野', '𠮷野'],
   [' -- ', '?'],
 ])('the initials of "%s" are "%s"', (name, initials) => expect(getInitials(name)).toBe(initials))
 
