@@ -30,6 +30,8 @@ interface PressedKeys {
 export class FileTreeView {
   readonly task: ProvisionedTask
   searchQuery = ''
+  /** The found file that has the focus. */
+  focusedResult: string | undefined = undefined
   pendingNew: PendingNewItem | undefined = undefined
   renamingPath: string | undefined = undefined
   /** In the order of selection. */
@@ -71,6 +73,11 @@ export class FileTreeView {
     return searchNodes(this.task.workspace.files.nodes, this.searchQuery)
   }
 
+  /** Folders can't be opened among the search results. */
+  get foundFiles(): readonly FileNode[] {
+    return this.searchQuery.trim() === '' ? [] : this.found.filter(({ type }) => type === 'file')
+  }
+
   /** The git status of each changed file. */
   get statuses(): ReadonlyMap<string, string> {
     return new Map(this.task.workspace.git.fileChanges.map(({ path, status }) => [path, status]))
@@ -78,6 +85,10 @@ export class FileTreeView {
 
   setFocusedPath(path: string | undefined): void {
     this.focusedPath = path
+  }
+
+  setFocusedResult(path: string | undefined): void {
+    this.focusedResult = path
   }
 
   setSearchQuery(query: string): void {

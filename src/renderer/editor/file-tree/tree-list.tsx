@@ -10,6 +10,11 @@ export const ROW_HEIGHT = 28
 /** Rows rendered on each side beyond the visible ones. */
 export const OVERSCAN_ROWS = 8
 
+/** Adds the row that has the focus to the rendered ones. Without one, `index` is -1. */
+export function withIndex(rendered: readonly number[], index: number): number[] {
+  return [...new Set(rendered).add(index)].filter(each => each !== -1).toSorted((a, b) => a - b)
+}
+
 const NEW_ITEM_KEY = ':new'
 const keyOf = (row: TreeRow) => (isPending(row) ? NEW_ITEM_KEY : row.path)
 
@@ -36,8 +41,7 @@ export const TreeList = observer(({ view, scroller }: TreeListProps) => {
     estimateSize: () => ROW_HEIGHT,
     overscan: OVERSCAN_ROWS,
     // The focused row stays rendered even when it is scrolled out of view.
-    rangeExtractor: range =>
-      [...new Set([...defaultRangeExtractor(range), Math.min(stop, rows.length - 1)])].toSorted((a, b) => a - b),
+    rangeExtractor: range => withIndex(defaultRangeExtractor(range), Math.min(stop, rows.length - 1)),
   })
 
   const pendingIndex = pendingNew ? rows.indexOf(pendingNew) : -1
