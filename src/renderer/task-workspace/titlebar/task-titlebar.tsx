@@ -30,13 +30,13 @@ export const TaskTitlebar = observer(() => {
 /** The names of the project and the task. */
 const Names = observer(({ projectId, taskId }: { projectId: string; taskId: string }) => (
   <>
-    <span className="flex min-w-0 gap-1.5 @max-[640px]/titlebar:sr-only">
+    <span className="flex shrink-0 gap-1.5 @max-[640px]/titlebar:sr-only">
       <span dir="auto" className="max-w-40 truncate">
         {getProjectStore(projectId)?.name}
       </span>
       <span className="text-foreground-passive">/</span>
     </span>
-    <span dir="auto" className="max-w-56 min-w-0 truncate font-medium text-foreground">
+    <span dir="auto" className="min-w-0 truncate font-medium text-foreground">
       {taskDisplayName(getTaskStore(projectId, taskId))}
     </span>
   </>
