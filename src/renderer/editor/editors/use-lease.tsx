@@ -58,7 +58,7 @@ export function EditorPlace({ lease, failure, retry, isLoading }: EditorPlacePro
   return (
     <div className="relative size-full">
       <div ref={place} className="size-full" />
-      {isLoading && (
+      {(isLoading || !lease) && (
         <p role="status" className="absolute inset-0 animate-late p-4 text-foreground-passive">
           Loading…
         </p>
