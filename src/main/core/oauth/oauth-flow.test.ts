@@ -15,7 +15,10 @@ beforeEach(async () => {
   provider = await startHttpService()
   return provider.close
 })
-afterEach(() => void openExternal.mockReset())
+afterEach(() => {
+  openExternal.mockReset()
+  focusWindow.mockReset()
+})
 
 /** Starts a sign-in, and returns the page to which the program has led the browser. */
 async function begin(options: Partial<OAuthFlowOptions> = {}) {
@@ -91,6 +94,8 @@ test.each([
   expect((await other.visit(query)).headers.get('location')).toBe('https://example.com/')
   await expect(other.flow).rejects.toThrow()
   expect(provider.requests).toEqual([])
+  // The browser says what went wrong.
+  expect(focusWindow).not.toHaveBeenCalled()
 })
 
 test.each<[ServiceReply, string]>([
