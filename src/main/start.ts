@@ -270,7 +270,7 @@ async function initializeStore(options: StartOptions): Promise<void> {
     closeDatabase()
     const reason = errorMessage(error)
     if (isDatabaseDamaged(error)) {
-      await offerNewDatabase(userData, error)
+      await offerNewDatabase(options, error)
       await initializeStore(options)
       return
     }
@@ -280,11 +280,11 @@ async function initializeStore(options: StartOptions): Promise<void> {
 }
 
 /** Resolves when another database has taken the place of the damaged one: what can still be read, or an empty one. */
-async function offerNewDatabase(userDataPath: string, error: unknown): Promise<void> {
+async function offerNewDatabase({ userData, migrations }: StartOptions, error: unknown): Promise<void> {
   log.error('The database is damaged:', error)
-  const { path, keptPath, replace } = planReplacement({ userDataPath })
+  const { path, keptPath, replace } = planReplacement({ userDataPath: userData })
   const rescued = `${path}.rescued`
-  const content = tryRescue(path, rescued)
+  const content = tryRescue(path, rescued, migrations)
   const kept = `Folders, branches and worktrees stay as they are. The damaged file is kept as ${keptPath}`
   const text = [
     `${PRODUCT_NAME} could not start because the database is damaged.`,
@@ -305,9 +305,9 @@ async function offerNewDatabase(userDataPath: string, error: unknown): Promise<v
 }
 
 /** Returns what was copied to the new file, in words, or undefined if nothing could be read. */
-function tryRescue(damaged: string, path: string): string | undefined {
+function tryRescue(...files: Parameters<typeof rescueDatabase>): string | undefined {
   try {
-    return describeRescue(rescueDatabase(damaged, path))
+    return describeRescue(rescueDatabase(...files))
   } catch (error) {
     log.warn('Nothing of the damaged database can be read:', error)
     return undefined

@@ -17,8 +17,7 @@ function readJournal(folder: string): JournalEntry[] {
 }
 
 /** Throws before anything is changed in a database that a later version has written. */
-export function refuseNewerDatabase(folder: string): void {
-  const database = sqlite()
+export function refuseNewerDatabase(folder: string, database = sqlite()): void {
   if (!database.prepare("SELECT 1 FROM sqlite_master WHERE name = '__drizzle_migrations'").get()) return
   const newest = Number(database.prepare('SELECT max(created_at) AS newest FROM __drizzle_migrations').get()?.newest)
   if (readJournal(folder).every(({ when }) => when < newest)) {
@@ -28,13 +27,15 @@ export function refuseNewerDatabase(folder: string): void {
   }
 }
 
-/** Brings a database of any earlier version up to date or, when that fails, leaves it as it was. */
-export function runBundledMigrations(folder: string, database = sqlite()): void {
+/**
+ * Brings a database of any earlier version up to date, or to the version `last`. When that fails, leaves it as it was.
+ */
+export function runBundledMigrations(folder: string, database = sqlite(), last = Infinity): void {
   database.exec(`CREATE TABLE IF NOT EXISTS __drizzle_migrations (
     id INTEGER PRIMARY KEY AUTOINCREMENT, hash TEXT NOT NULL, created_at NUMERIC
   )`)
   const newest = Number(database.prepare('SELECT max(created_at) AS newest FROM __drizzle_migrations').get()?.newest)
-  const pending = readJournal(folder).filter(entry => entry.when > newest)
+  const pending = readJournal(folder).filter(({ when }) => when > newest && when <= last)
   if (pending.length === 0) return
 
   const record = database.prepare('INSERT INTO __drizzle_migrations (hash, created_at) VALUES (?, ?)')
