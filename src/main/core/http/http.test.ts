@@ -1,10 +1,16 @@
+import { pbkdf2 } from 'node:crypto'
 import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
 
 import { expect, onTestFinished, test } from 'vitest'
 
-import { httpRequest } from './index.ts'
+import { downloadFile, httpRequest } from './index.ts'
 
 async function serve(listener: RequestListener): Promise<string> {
   const server = createServer(listener)
@@ -50,4 +56,17 @@ test('each way to get no answer has a reason that a person can act on', async ()
   const abandoned = httpRequest(silent, { signal: gone.signal })
   gone.abort()
   await expect(abandoned).rejects.toMatchObject({ name: 'AbortError' })
+})
+
+test('the file of a failed download can be removed at once, however busy the machine is', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tolvan-download-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const address = await serve((_request, response) => void response.end('too long'))
+  const file = join(folder, 'file')
+  // These keep all threads busy that also open files.
+  const work = Array.from({ length: 8 }, () => promisify(pbkdf2)('', '', 300_000, 64, 'sha512'))
+  await expect(downloadFile(address, file, { size: 1 })).rejects.toThrow('larger')
+  rmSync(file, { force: true })
+  await Promise.all(work)
+  expect(await readdir(folder)).toEqual([])
 })
