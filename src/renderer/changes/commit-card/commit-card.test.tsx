@@ -28,18 +28,29 @@ function openChanges() {
   return { git, diffView }
 }
 
-test('the shortcut does what the button says, even if the branch was published in the meantime', () => {
+test('the button follows the branch until somebody writes a message, and the shortcut does what it says', () => {
   const { git, diffView } = openChanges()
   const run = vi.spyOn(diffView.commit, 'run').mockResolvedValue()
   render(<CommitCard section="staged" />)
-  act(() => runInAction(() => void (git.isBranchPublished = true)))
   const subject = screen.getByRole('textbox', { name: 'Commit message' })
+  const write = (value: string) => fireEvent.change(subject, { target: { value } })
   const confirm = () => fireEvent.keyDown(subject, { key: 'Enter', ctrlKey: true })
+  const setPublished = (isPublished: boolean) =>
+    act(() => runInAction(() => void (git.isBranchPublished = isPublished)))
+  const label = () => screen.getByRole('button', { name: /^Commit/ }).textContent
+  expect(label()).toBe('Commit')
+  setPublished(true)
+  expect(label()).toBe('Commit & Push')
   confirm()
-  fireEvent.change(subject, { target: { value: 'Mend it' } })
+  setPublished(false)
+  write('Mend it')
+  setPublished(true)
+  write('Mend it well')
+  expect(label()).toBe('Commit')
   confirm()
-  expect(screen.getByRole('button', { name: 'Commit' })).toBeDefined()
   expect(run.mock.calls).toEqual([['commit', 'staged']])
+  write('')
+  expect(label()).toBe('Commit & Push')
 })
 
 test('the message gets the focus after a click that leads there, and else only if nothing has it', () => {

@@ -33,6 +33,7 @@ export interface SplitButtonProps {
   ref?: Ref<HTMLButtonElement>
   /** In menu order. */
   actions: SplitAction[]
+  /** The button follows it until the person chooses an action. */
   defaultValue?: string
   disabled?: boolean
   /** The confirm shortcut clicks this button. */
@@ -66,16 +67,16 @@ export function SplitButton({
   dropdownContentClassName,
   onValueChange,
 }: SplitButtonProps) {
-  const [value, setValue] = useState(defaultValue ?? actions[0]?.value ?? '')
+  const [picked, setPicked] = useState<string>()
   const [open, setOpen] = useState(false)
   const closing = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(closing.current), [])
-  const chosen = actions.find(action => action.value === value) ?? actions[0]
+  const chosen = actions.find(({ value }) => value === (picked ?? defaultValue)) ?? actions[0]
   if (!chosen) return null
 
   const choose = (next: string) => {
     if (!next) return
-    setValue(next)
+    setPicked(next)
     onValueChange?.(next)
     clearTimeout(closing.current)
     closing.current = setTimeout(() => setOpen(false), CLOSE_DELAY_MS)
