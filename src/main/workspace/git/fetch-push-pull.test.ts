@@ -192,11 +192,17 @@ test('a push to a remote that never answers ends after an hour, or when the pers
   }
 })
 
-test('a branch that the remote has with other commits follows it from then on', async () => {
-  const { repository, git } = openClone()
-  repository.git('branch', '--unset-upstream')
-  expect(await git.publishBranch('main')).toEqual(fails('rejected'))
-  expect(repository.git('rev-parse', '--abbrev-ref', '@{upstream}')).toBe('origin/main')
+test.each([
+  ['published', 'rejected', (git: GitService) => git.publishBranch('fix')],
+  ['pushed', 'error', (git: GitService) => git.push()],
+])('a %s branch that the remote has with other commits can be pulled then', async (_, type, send) => {
+  const { repository, colleague, git } = openClone()
+  colleague.git('switch', '-q', '-c', 'fix')
+  colleague.commit('theirs')
+  colleague.git('push', '-q', 'origin', 'fix')
+  repository.git('switch', '-q', '-c', 'fix')
+  expect(await send(git)).toEqual(fails(type))
+  expect(repository.git('rev-parse', '@{upstream}')).toBe(colleague.head)
 })
 
 test('branches that are published at once all follow their copies', async () => {

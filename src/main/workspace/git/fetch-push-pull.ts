@@ -9,7 +9,7 @@ import { findBarred, findReplaced } from './in-the-way.ts'
 import { despiteOtherGits } from './other-gits.ts'
 import { readRemotes } from './remotes.ts'
 import { keepTagsOfForks, readBranchMarks } from './request-marks.ts'
-import { readSetting, splitNul, type GitRunner } from './runner.ts'
+import { readSetting, splitNul, unattended, type GitRunner } from './runner.ts'
 
 type Output = { output: string }
 
@@ -99,10 +99,10 @@ export async function push(
     // A branch whose upstream is a local branch has "." as its remote, and would be pushed to its own repository.
     const remotes = [configured, preferredRemote?.trim()]
     const remote = remotes.find(name => name && name !== '.') ?? DEFAULT_REMOTE_NAME
-    return ok(report(await pushWithUpstream(git, authGit, remote, branch)))
-  } catch (error) {
-    const result = pushFailure(error)
+    const result = await publishBranch(git, authGit, branch, remote)
     return result.success ? result : err({ type: 'error', message: result.error.message })
+  } catch (error) {
+    return err({ type: 'error', message: explain(error) })
   }
 }
 
@@ -127,6 +127,7 @@ export async function publishBranch(
     const result = pushFailure(error)
     if (!result.success && result.error.type === 'rejected') {
       // The remote has the branch with other commits. With an upstream the person can pull them.
+      await fetchFrom(unattended(authGit), remote).catch(() => undefined)
       await setUpstream(git, branch, `${remote}/${branch}`)
     }
     return result
