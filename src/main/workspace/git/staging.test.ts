@@ -217,7 +217,7 @@ test('a failure is passed on', async () => {
 test('the lock that an ended git has left is removed, but not while a git may still need it', async () => {
   const { repository, git, exists, status } = open('with odd names')
   repository.write({ '.git/index.lock': '' })
-  let running = ['git "C:\\Git\\git.exe" cat-file --batch', 'git commit -a']
+  const running = ['git "C:\\Git\\git.exe" cat-file --batch', 'git fsmonitor--daemon run --detach', 'git commit -a']
   const mended: GitRunner = (...command) =>
     despiteLeftLock(
       () => git(...command),
