@@ -142,7 +142,7 @@ export interface TaskPullRequests {
 /** What else decides which pull requests belong to a project's tasks. */
 export interface RequestRule {
   defaultBranch?: string
-  /** The repositories of the project's remotes, without those that were only added to open a pull request. */
+  /** The repositories of the project's remotes, without those that were only added to open a stranger's request. */
   ownRepositories: string[]
 }
 

@@ -72,6 +72,8 @@ test('the token of gh is used, and read only once for all who ask', async () => 
   github.revoke(token)
   expect(await service.getStatus()).toEqual({ authenticated: true, user: null, tokenSource: 'cli', isRefused: true })
   await expect(client.rest.users.getAuthenticated()).rejects.toThrow()
+  service.logout()
+  expect(restarted().login).toBe('ada')
   expect(emitted).toEqual([['github:token-refused', undefined]])
 })
 

@@ -49,7 +49,7 @@ const CANCELLED: GitHubAuthResult = { success: false, error: 'Auth cancelled' }
 /** Owns the one GitHub token of the program, and says whose it is. */
 export class GitHubConnectionServiceImpl {
   readonly #hooks = new HookBus<ConnectionHooks>('GitHubConnection')
-  readonly #notes = new KV<{ tokenSource: unknown }>('github')
+  readonly #notes = new KV<{ tokenSource: unknown; login: string }>('github')
   readonly #record = new TTLCache<GitHubTokenRecord>(TOKEN_CACHE_MS)
   #client: { token: string; client: Promise<GitHubClient> } | undefined
   /** The latest sign-in, while it runs. */
@@ -74,6 +74,11 @@ export class GitHubConnectionServiceImpl {
   async getCurrentUser(): Promise<GitHubUser | null> {
     const token = await this.getToken()
     return token ? this.getUserInfo(token) : null
+  }
+
+  /** The account of the last sign-in. It stays known while the person is signed out, or GitHub is out of reach. */
+  get login(): string | null {
+    return this.#notes.get('login')
   }
 
   /** One client serves all requests that are made with the same token. */
@@ -104,6 +109,7 @@ export class GitHubConnectionServiceImpl {
       const { data, headers } = await rest.users.getAuthenticated()
       const { id, login, name, email, avatar_url } = data
       const user = { id: Number(id), login, name: name ?? '', email: email ?? '', avatar_url }
+      if (login !== this.login) this.#notes.set('login', login)
       return { user, ...(!mayReadRepositories(headers['x-oauth-scopes']) && { isRefused: true }) }
     } catch (error) {
       return { user: null, ...(isTokenRefused(error) && { isRefused: true }) }

@@ -149,10 +149,10 @@ async function storeRemotes(projectId: string): Promise<void> {
   try {
     const repository = projectManager.getProject(projectId)?.repository
     if (!repository) return
-    const [remotes, added] = await Promise.all([repository.getRemotesOrThrow(), repository.getAddedRemotes()])
+    const [remotes, theirs] = await Promise.all([repository.getRemotesOrThrow(), repository.getStrangersRemotes()])
     syncProjectRemotes(
       projectId,
-      remotes.filter(({ name }) => !added.has(name)),
+      remotes.filter(({ name }) => !theirs.has(name)),
     )
   } catch (error) {
     log.warn('PrSyncScheduler: failed to sync project remotes', { projectId, error: errorMessage(error) })

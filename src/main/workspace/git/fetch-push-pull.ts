@@ -8,7 +8,7 @@ import { findExcessFiles } from './file-count.ts'
 import { findBarred, findReplaced } from './in-the-way.ts'
 import { despiteOtherGits } from './other-gits.ts'
 import { readRemotes } from './remotes.ts'
-import { keepTagsOfForks, readBranchMarks } from './request-marks.ts'
+import { keepTagsOfForks, readBranchSettings } from './request-marks.ts'
 import { readSetting, splitNul, unattended, type GitRunner } from './runner.ts'
 
 type Output = { output: string }
@@ -109,10 +109,9 @@ export async function push(
 /** The branch of the pull request for which the checked-out branch was made, as its remote knows it. */
 async function findRequestBranch(git: GitRunner): Promise<{ remote: string; ref: string } | undefined> {
   const branch = (await git(['branch', '--show-current'])).stdout.trim()
-  if (branch === '' || !(await readBranchMarks(git, branch)).request) return undefined
-  const remote = await readSetting(git, `branch.${branch}.remote`)
-  const ref = await readSetting(git, `branch.${branch}.merge`)
-  return remote && ref ? { remote, ref } : undefined
+  if (branch === '') return undefined
+  const { request, remote, followed: ref } = await readBranchSettings(git, branch)
+  return request && remote && ref ? { remote, ref } : undefined
 }
 
 export async function publishBranch(

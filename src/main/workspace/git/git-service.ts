@@ -49,10 +49,11 @@ import {
 } from './pull-request-head.ts'
 import * as remotes from './remotes.ts'
 import { renameBranch, renameOnRemote } from './renaming.ts'
-import { isStrangersBranch, markStrangersBranch, readRemoteSettings } from './request-marks.ts'
+import { markStrangersBranch, readRemoteSettings } from './request-marks.ts'
 import { asRevision, createGitRunner, unattended, type GitRunner } from './runner.ts'
 import * as staging from './staging.ts'
 import { mergeChanges, readFullStatus } from './status.ts'
+import { isStrangersBranch } from './strangers-branches.ts'
 import { readTrackedFolders } from './tracked-folders.ts'
 
 /** Git operations on one working copy, here or on an SSH host. */
@@ -302,10 +303,10 @@ export class GitService {
     return markStrangersBranch(this.#git, branch)
   }
 
-  /** The names of the remotes that were added only to open pull requests. */
-  async getAddedRemotes(): Promise<Set<string>> {
+  /** The names of the remotes that were added only to open pull requests of strangers. */
+  async getStrangersRemotes(): Promise<Set<string>> {
     const known = await readRemoteSettings(this.#git)
-    return new Set(known.filter(({ isAdded }) => isAdded).map(({ name }) => name))
+    return new Set(known.filter(({ isStrangers }) => isStrangers).map(({ name }) => name))
   }
 
   // Branches, remotes and references

@@ -4,11 +4,12 @@ import { err, ok, type Result } from '#shared/result.ts'
 import { explain, failureText, includesAny, whenRefused } from './failure.ts'
 import { fetchFrom } from './fetch-push-pull.ts'
 import { despiteOtherGits } from './other-gits.ts'
+import { isOwnFork } from './own-forks.ts'
 import {
   addRemoteForRequest,
   keepTagsOfForks,
   markBranch,
-  readBranchMarks,
+  readBranchSettings,
   readRemoteSettings,
   repositoryId,
   type RemoteSettings,
@@ -29,7 +30,7 @@ export interface FetchedRequest {
   /** The local branch with its commits, and perhaps with those that the person has added. */
   localBranch: string
   commit: string
-  /** It comes from a fork that is no remote of the person's own. */
+  /** It comes from a fork that is neither the person's own, nor a remote that they have added. */
   isStrangers: boolean
 }
 
@@ -109,7 +110,7 @@ interface Origin {
   isStrangers: boolean
 }
 
-/** Finds the repository from which the pull request was opened. That of a stranger becomes a remote. */
+/** Finds the repository from which the pull request was opened. An unknown fork becomes a remote. */
 async function findOrigin(git: GitRunner, source: PullRequestSource): Promise<Origin> {
   const { prNumber, headRepositoryUrl: url, isFork, remote } = source
   const remotes = await readRemoteSettings(git)
@@ -119,8 +120,8 @@ async function findOrigin(git: GitRunner, source: PullRequestSource): Promise<Or
   // The code host names the project's repository instead of a deleted fork.
   if (repositoryId(url) === project) return { request, isStrangers: true }
   const [known] = await findForkRemotes(git, source)
-  if (known) return { request, remote: known.name, isStrangers: known.isAdded }
-  return { request, remote: await addRemoteForRequest(git, url, remotes), isStrangers: true }
+  if (known) return { request, remote: known.name, isStrangers: known.isStrangers }
+  return { request, remote: await addRemoteForRequest(git, url, remotes), isStrangers: !isOwnFork(url) }
 }
 
 /** The remotes with the fork of the pull request. Those of the person's own come first. */
@@ -142,7 +143,7 @@ async function placeOnBranch(git: GitRunner, source: PullRequestSource, origin: 
   for (const branch of new Set(names)) {
     const existing = await readBranch(git, `refs/heads/${branch}`)
     if (existing) {
-      const marks = await readBranchMarks(git, branch)
+      const marks = await readBranchSettings(git, branch)
       const upstream = remote && `${remote} refs/heads/${headRefName}`
       const isSame =
         marks.request === request ||

@@ -38,7 +38,7 @@ export class GitRepositoryService {
   readonly createBranchAt: GitService['createBranchAt'] = (...args) => this.#git.createBranchAt(...args)
   readonly isStrangersBranch: GitService['isStrangersBranch'] = branch => this.#git.isStrangersBranch(branch)
   readonly markStrangersBranch: GitService['markStrangersBranch'] = branch => this.#git.markStrangersBranch(branch)
-  readonly getAddedRemotes: GitService['getAddedRemotes'] = () => this.#git.getAddedRemotes()
+  readonly getStrangersRemotes: GitService['getStrangersRemotes'] = () => this.#git.getStrangersRemotes()
   readonly renameBranch: GitService['renameBranch'] = (...args) => this.#git.renameBranch(...args)
   readonly renameOnRemote: GitService['renameOnRemote'] = (...args) => this.#git.renameOnRemote(...args)
   readonly deleteBranch: GitService['deleteBranch'] = (...args) => this.#git.deleteBranch(...args)
