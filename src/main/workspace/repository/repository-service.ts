@@ -31,6 +31,7 @@ export class GitRepositoryService {
   readonly addRemote: GitService['addRemote'] = (...args) => this.#git.addRemote(...args)
   readonly checkAddress: GitService['checkAddress'] = url => this.#git.checkAddress(url)
   readonly setRemoteUrl: GitService['setRemoteUrl'] = (...args) => this.#git.setRemoteUrl(...args)
+  readonly getFileAtRef: GitService['getFileAtRef'] = (...args) => this.#git.getFileAtRef(...args)
   readonly hasBranch: GitService['hasBranch'] = name => this.#git.hasBranch(name)
   readonly hasOwnCommits: GitService['hasOwnCommits'] = (...args) => this.#git.hasOwnCommits(...args)
   readonly findRenamedBranches: GitService['findRenamedBranches'] = name => this.#git.findRenamedBranches(name)

@@ -9,7 +9,7 @@ import { events } from '../../core/events/index.ts'
 import { HookBus } from '../../core/hooks/index.ts'
 import { log } from '../../core/log/index.ts'
 import { LifecycleMap, RequestQueue, runAll, toLifecycleError, withTimeout } from '../lifecycle/index.ts'
-import { workspaceRegistry, type OpenProject, type ReleaseMode } from '../workspaces/index.ts'
+import { readProjectSettings, workspaceRegistry, type OpenProject, type ReleaseMode } from '../workspaces/index.ts'
 import { provisionBYOITask } from './provision-byoi-task.ts'
 import { formatProvisionTaskError, toProvisionError } from './provision-error.ts'
 import { provisionLocalTask } from './provision-local-task.ts'
@@ -160,7 +160,7 @@ async function executeProvision(provisioning: Omit<Provisioning, 'logPrefix'>): 
   const { task, project } = provisioning
   const logPrefix = `${project.defaultWorkspaceType.kind}ProjectProvider`
   if (task.workspaceProvider !== 'byoi') return provisionLocalTask({ ...provisioning, logPrefix })
-  const { workspaceProvider } = await project.settings.get()
+  const { workspaceProvider } = await readProjectSettings(project)
   if (!workspaceProvider) {
     throw new Error('Task has workspaceProvider=byoi but project has no script provider configured')
   }

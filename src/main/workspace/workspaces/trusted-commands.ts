@@ -38,19 +38,22 @@ export async function findTrustedCommands(
   if (trust(project)) return trusted
   if (await isCopy()) return new Set(names)
   const base = await fullBaseRef(git, baseRef)
-  if (trust(await readSettings(git, base))) return trusted
+  if (trust(await readSettingsAt(git, base))) return trusted
   const start = await git.getMergeBase(base)
-  if (start !== undefined) trust(await readSettings(git, start))
+  if (start !== undefined) trust(await readSettingsAt(git, start))
   return trusted
 }
 
 /** The full name, since a stranger's branch may itself be called "origin/main". */
-export async function fullBaseRef(git: GitService, baseRef: string): Promise<string> {
+export async function fullBaseRef(git: Pick<GitService, 'getRemotes'>, baseRef: string): Promise<string> {
   const isRemote = remoteNameFromQualifiedRef(baseRef, await git.getRemotes()) !== undefined
   return `refs/${isRemote ? 'remotes' : 'heads'}/${baseRef}`
 }
 
-async function readSettings(git: GitService, revision: string): Promise<ProjectSettings | undefined> {
+export async function readSettingsAt(
+  git: Pick<GitService, 'getFileAtRef'>,
+  revision: string,
+): Promise<ProjectSettings | undefined> {
   try {
     const text = await git.getFileAtRef(PROJECT_CONFIG_FILE, revision)
     return text === null ? undefined : parseSettings(text)

@@ -33,14 +33,14 @@ export interface TaskWorkspace {
   readonly id: string
   readonly path: string
   readonly type: WorkspaceType
-  /** Whether its commits come from a stranger. */
+  /** Whether a stranger's commits are checked out there at the moment. */
   readonly isStrangers: boolean
   /** Runs commands on the folder's machine, but not in the folder. */
   readonly ctx: IExecutionContext
   readonly fs: IFileSystem
   readonly git: GitService
   /** The project's settings. */
-  readonly settings: ProjectSettingsProvider
+  readonly settings: Pick<ProjectSettingsProvider, 'get'>
   /** The terminals of the folder's set-up, run, tear-down and custom scripts. */
   readonly lifecycleService: LifecycleScriptService
   readonly repository: GitRepositoryService

@@ -2,7 +2,7 @@ import { posix } from 'node:path'
 
 import { log } from '../../core/log/index.ts'
 import type { FileEntry } from '../../host/fs/index.ts'
-import { inBatches, splitNul, whenRefused, type GitRunner } from '../git/index.ts'
+import { inBatches, isStrangersBranch, onPaths, splitNul, whenRefused, type GitRunner } from '../git/index.ts'
 import type { Tools } from './file-lookup.ts'
 import { hashFiles, type OwnFile } from './own-files.ts'
 
@@ -40,7 +40,23 @@ export async function findPreservedFiles({ git, files, host }: Tools, search: Se
     findLinks(git, commit, [...new Set(matches.flatMap(withParents))]),
     hashReadableFiles(git, repoPath, matches),
   ])
-  return hashed.filter(({ path }) => !withParents(path).some(part => links.has(part)))
+  const safe = hashed.filter(({ path }) => !withParents(path).some(part => links.has(part)))
+  const theirs =
+    safe.length > 0
+      ? await findStrangersFiles(
+          git,
+          repoPath,
+          safe.map(({ path }) => path),
+        )
+      : new Set<string>()
+  return safe.filter(({ path }) => !theirs.has(path))
+}
+
+/** While a stranger's branch is checked out in the main checkout, the files that git tracks there are theirs. */
+async function findStrangersFiles(git: GitRunner, repoPath: string, paths: string[]): Promise<Set<string>> {
+  const branch = (await git(['-C', repoPath, 'branch', '--show-current'])).stdout.trim()
+  if (branch === '' || !(await isStrangersBranch(git, { type: 'local', branch }))) return new Set()
+  return new Set(splitNul(await onPaths(git, ['-C', repoPath, 'ls-files', '-z'], paths)))
 }
 
 const FILE_KIND = 0o170000
