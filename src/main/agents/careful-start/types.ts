@@ -24,3 +24,14 @@ export interface CarefulStart {
   args: string[]
   env?: Record<string, string>
 }
+
+/** Why an agent can't start carefully, so that it has to wait for the person. */
+export type Obstacle =
+  | { type: 'old-version'; firstVersion: string }
+  /** The person starts it with options or variables that could allow everything. */
+  | { type: 'own-options' }
+  /** The folder can decide which program starts in its place. */
+  | { type: 'program-of-folder' }
+  /** It follows settings of the branch, whatever it is told. */
+  | { type: 'settings-of-branch' }
+  | { type: 'unable' }
