@@ -1,3 +1,4 @@
+import type { Failure } from './result.ts'
 import type { TerminalSize } from './terminals.ts'
 
 /** One agent session of a task. */
@@ -17,6 +18,9 @@ export interface Conversation {
   isInitialConversation: boolean
   automationId: string | null
 }
+
+/** Why an agent was not started in a stranger's folder. The person can start it anyway. */
+export type AgentHeldBack = Failure<'held-back'>
 
 export interface CreateConversationParams {
   id?: string

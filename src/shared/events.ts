@@ -47,6 +47,10 @@ export const agentEventChannel = defineEvent<{ event: AgentEvent; appFocused: bo
 export const agentStateChangedChannel = defineEvent<ConversationState>('agent:state-changed')
 /** Sent when an agent can't go on with its work in a conversation. The message is for the person. */
 export const agentBeganAnewChannel = defineEvent<{ message: string }>('agent:began-anew')
+/** Sent when an agent was not started, because the person has to allow that first. */
+export const agentHeldBackChannel = defineEvent<{ projectId: string; taskId: string; conversationId: string }>(
+  'agent:held-back',
+)
 export const agentSessionExitedChannel = defineEvent<{
   sessionId: string
   projectId: string

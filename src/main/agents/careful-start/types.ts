@@ -30,8 +30,11 @@ export type Obstacle =
   | { type: 'old-version'; firstVersion: string }
   /** The person starts it with options or variables that could allow everything. */
   | { type: 'own-options' }
-  /** The folder can decide which program starts in its place. */
-  | { type: 'program-of-folder' }
+  | { type: 'not-installed' }
+  /** A file of the folder can choose the program that a version manager starts. */
+  | { type: 'version-manager' }
   /** It follows settings of the branch, whatever it is told. */
   | { type: 'settings-of-branch' }
+  /** Agents run git without asking, and git runs this file through a program. */
+  | { type: 'git-filter'; file: string }
   | { type: 'unable' }

@@ -10,6 +10,8 @@ import { findContinuation, type OwnSession } from './continuation.ts'
 /** An agent's id goes into its command line. */
 const SAFE_ID = /^[^-\s][^\r\n\0]{0,1000}$/
 const ID = 'id:'
+/** Stored until the agent has been started. After that, the session is "none" until it was given something to do. */
+export const UNSTARTED = 'unstarted'
 
 /** What is stored with a conversation. */
 interface Stored {
@@ -65,6 +67,11 @@ export class OwnSessions {
     return latest?.id === conversationId ? 'last' : 'earlier'
   }
 
+  /** Whether the agent was never started, so that it still has to get its first prompt. */
+  isUnstarted(conversationId: string): boolean {
+    return this.#read(conversationId)?.agent_session === UNSTARTED
+  }
+
   /**
    * Whether the agent's session has the conversation's id. False if the person has switched to another session, and
    * undefined if it began without an id or in an earlier version.
@@ -93,7 +100,8 @@ export class OwnSessions {
    */
   noteBeginning(conversationId: string, isNamed?: boolean): void {
     const neighbours = this.#findNeighbours(conversationId)
-    const { agent_session = null, has_named_session = null } = this.#read(conversationId) ?? {}
+    const { has_named_session = null } = this.#read(conversationId) ?? {}
+    const agent_session = neighbours.find(({ id }) => id === conversationId)?.session ?? null
     const lastOfOthers = neighbours.find(({ id, session }) => id !== conversationId && session === 'last')?.id
     this.#beforeStart.set(conversationId, { own: { agent_session, has_named_session }, lastOfOthers })
     this.#commanded.delete(conversationId)
@@ -212,9 +220,13 @@ export class OwnSessions {
       .map(({ id, agent_session, last_interacted_at, updated_at }) => ({
         id,
         provider,
-        session: this.#writes.waiting.get(id)?.agent_session ?? agent_session,
+        session: withoutUnstarted(this.#writes.waiting.get(id)?.agent_session ?? agent_session),
         usedAt: last_interacted_at ?? updated_at,
       }))
       .toSorted((a, b) => b.usedAt.localeCompare(a.usedAt))
   }
+}
+
+function withoutUnstarted(session: string | null): string | null {
+  return session === UNSTARTED ? 'none' : session
 }

@@ -12,9 +12,10 @@ export interface SessionOptions {
   taskEnvVars?: Record<string, string>
   /**
    * Whether the folder is a stranger's, and the person has not allowed the project's commands to run there, nor given it
-   * their files. Agents then ask for each permission. Asked at each start of a program.
+   * their files. The person can also allow a single agent, by its conversation, to start as it does elsewhere. Asked at
+   * each start of a program.
    */
-  isHeldBack?: () => boolean
+  isHeldBack?: (conversationId?: string) => boolean
 }
 
 /** Shared settings may ask for tmux on Windows too. It does not exist there, so nothing outlives this program. */

@@ -42,6 +42,7 @@ export function testSupport(events: WindowEvents): SshAgentSupport {
     lastSize: lastAgentSize,
     ownSessions: {
       find: () => 'last',
+      isUnstarted: () => false,
       isNamed: () => undefined,
       findFirstPrompt: id => firstPrompts.get(id),
       keepFirstPrompt: (id, prompt) => void firstPrompts.set(id, prompt),

@@ -1,4 +1,5 @@
-import type { Conversation } from '#shared/conversations.ts'
+import type { AgentHeldBack, Conversation } from '#shared/conversations.ts'
+import type { Result } from '#shared/result.ts'
 
 import type { WriteOwnFiles } from '../config-files/index.ts'
 import type { SessionOptions } from '../programs/index.ts'
@@ -10,13 +11,13 @@ export interface IConversationProvider {
   readonly survivesQuit: boolean
   /** Whether the agent's program is found. Throws when the machine can't be reached. */
   isInstalled(providerId: string): Promise<boolean>
-  /** Does nothing while the conversation's agent runs. */
+  /** Does nothing while the conversation's agent runs. Fails only where the person has to allow its start first. */
   startSession(
     conversation: Conversation,
     initialSize?: TerminalSize,
     isResuming?: boolean,
     initialPrompt?: string,
-  ): Promise<void>
+  ): Promise<Result<undefined, AgentHeldBack>>
   stopSession(conversationId: string): Promise<void>
   /** Ends all agents, also those that tmux keeps. */
   destroyAll(): Promise<void>

@@ -22,6 +22,7 @@ import { makePtySessionId } from '#shared/pty-session-id.ts'
 import type { Accounts } from '../../../../tests/support/accounts.ts'
 import { allowLogged, expectLogged } from '../../../../tests/support/logs.ts'
 import { signIn, startAccount } from '../../../../tests/support/own-account.ts'
+import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { startSshd } from '../../../../tests/support/sshd.ts'
 import { makeProject, prepareHome, removeHome, saveConnection, storeTask } from '../../../../tests/support/tasks.ts'
 import { agentStates } from '../../agents/agent-states/index.ts'
@@ -181,6 +182,8 @@ test('a run that cannot start its agent says why, and leaves no conversation', a
   const moved = makeProject(root, 'moved')
   storeTask(moved.id, 'moved')
   rmSync(moved.path, { recursive: true })
+  new TestRepository(project.path).git('branch', 'theirs')
+  storeTask(project.id, 'theirs', { pullRequest: 1 })
   const failures: [Partial<CreateAutomationInput>, RegExp][] = [
     [{ taskId: null }, /^No task configured for this automation\. Edit the automation and select a task\.$/],
     [{ taskId: 'deleted' }, /task was deleted/],
@@ -188,6 +191,7 @@ test('a run that cannot start its agent says why, and leaves no conversation', a
     [{ taskId: 'old' }, /task "old" is archived/],
     [{ taskId: 'moved', projectId: moved.id }, /^The project "moved" could not be opened: /],
     [{ provider: 'amp' }, /^Amp is not installed/],
+    [{ taskId: 'theirs' }, /^A stranger wrote this, .* Press "Run" in the task to allow that\.$/],
   ]
   for (const [input, reason] of failures) {
     const { id } = await create(input)
@@ -210,7 +214,7 @@ test('a run that cannot start its agent says why, and leaves no conversation', a
   await ended(failures.length + 2)
   expect(await automations.listRuns(unreadable)).toMatchObject([{ status: 'failed', scheduledFor: MONDAY }])
   expect((await automations.get(unreadable))?.nextRunAt).toBeNull()
-  expect(talks()).toEqual([])
+  expect([talks(), getConversationsForTask(project.id, 'theirs')]).toEqual([[], []])
   expect(findTask('old')?.archivedAt).toBeDefined()
   await expect(automations.runNow('unknown')).rejects.toThrow('Automation not found')
 })

@@ -1,6 +1,7 @@
 import { createRPCController } from '#shared/rpc.ts'
 
 import {
+  allowConversation,
   createConversation,
   deleteConversation,
   ensureConversationSession,
@@ -23,5 +24,6 @@ export const conversationController = createRPCController({
   renameConversation,
   touchConversation,
   ensureConversationSession,
+  allowConversation,
   restConversations,
 })

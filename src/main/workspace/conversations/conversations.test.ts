@@ -1,5 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 
+import { ok } from '#shared/result.ts'
+
 import { db, first, run } from '../../core/db/index.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
@@ -15,7 +17,7 @@ import {
   touchConversation,
 } from './conversations.ts'
 
-const provider = { startSession: vi.fn(async () => {}), stopSession: vi.fn(async () => {}) }
+const provider = { startSession: vi.fn(async () => ok()), stopSession: vi.fn(async () => {}) }
 const heard = vi.fn()
 const NEW = { projectId: 'p', taskId: 't', title: 'Plan', provider: 'claude' }
 const stored = (id: string) => first(db.selectFrom('conversations').selectAll().where('id', '=', id))

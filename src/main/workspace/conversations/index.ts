@@ -1,5 +1,6 @@
 export { conversationEvents } from './conversation-events.ts'
 export {
+  allowConversation,
   createConversation,
   deleteConversation,
   ensureConversationSession,

@@ -151,21 +151,15 @@ function warn(projectId: string, warning: CreateTaskWarning): void {
 }
 
 async function startInitialConversation(
-  { id: taskId, projectId, isStrangers }: Task,
+  { id: taskId, projectId }: Task,
   conversation: CreateTaskParams['initialConversation'],
 ): Promise<void> {
   if (!conversation) return
   const defaults: Record<string, boolean | undefined> = appSettingsService.get('agentAutoApproveDefaults')
   const autoApprove = conversation.autoApprove ?? defaults[conversation.provider] ?? false
   const params = { ...conversation, projectId, taskId, autoApprove, isInitialConversation: true }
-  try {
-    // A page that was reloaded since does not get the answer to its request.
-    events.emit(conversationCreatedChannel, { conversation: await createConversation(params) })
-  } catch (error) {
-    if (!isStrangers) throw error
-    // The person can allow it in the task, where the conversation says so.
-    log.warn("The agent was not started in a stranger's folder", { taskId, error: String(error) })
-  }
+  // A page that was reloaded since does not get the answer to its request.
+  events.emit(conversationCreatedChannel, { conversation: await createConversation(params) })
 }
 
 function mapProvisionError(error: ProvisionError): CreateTaskError {

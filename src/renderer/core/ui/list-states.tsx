@@ -26,17 +26,22 @@ export function EmptyState({ label, description, action, className, ...props }: 
 
 export interface FailedStateProps extends Omit<EmptyStateProps, 'action'> {
   onRetry: () => void
+  /** A button beside "Try again". */
+  otherAction?: ReactNode
 }
 
 /** Shows what failed to load and why, with a button to retry. */
-export function FailedState({ onRetry, ...props }: FailedStateProps) {
+export function FailedState({ onRetry, otherAction, ...props }: FailedStateProps) {
   return (
     <EmptyState
       role="alert"
       action={
-        <Button variant="outline" size="sm" onClick={onRetry}>
-          Try again
-        </Button>
+        <div className="flex gap-2">
+          <Button variant="outline" size="sm" onClick={onRetry}>
+            Try again
+          </Button>
+          {otherAction}
+        </div>
       }
       {...props}
     />

@@ -1,7 +1,7 @@
 import { makeAutoObservable, observable, onBecomeObserved, runInAction } from 'mobx'
 
 import type { Conversation, CreateConversationParams } from '#shared/conversations.ts'
-import { conversationCreatedChannel } from '#shared/events.ts'
+import { agentHeldBackChannel, conversationCreatedChannel } from '#shared/events.ts'
 
 import { log } from '../../core/log/index.ts'
 import { events, rpc } from '../../core/rpc/index.ts'
@@ -32,10 +32,18 @@ export class ConversationManagerStore {
       this.#loading = Promise.resolve()
     }
     onBecomeObserved(this.conversations, () => queueMicrotask(() => void this.load().catch(() => {})))
-    this.#stopListening = events.on(conversationCreatedChannel, ({ conversation }) => {
-      // It may be in the list already, since that can load while the agent is still starting.
-      if (conversation.taskId === this.taskId) this.receive(conversation)
-    })
+    const listening = [
+      events.on(conversationCreatedChannel, ({ conversation }) => {
+        // It may be in the list already, since that can load while the agent is still starting.
+        if (conversation.taskId === this.taskId) this.receive(conversation)
+      }),
+      events.on(agentHeldBackChannel, ({ conversationId }) => {
+        const session = this.conversations.get(conversationId)?.session
+        // It still shows the terminal in which the agent has ended.
+        if (session?.status === 'ready') session.rest()
+      }),
+    ]
+    this.#stopListening = () => listening.forEach(stop => stop())
   }
 
   /** Loads the list once. After a failure, the next call tries again. */

@@ -3,6 +3,7 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 
 import { IDLE, type AgentCall, type AgentState } from '#shared/agent-state.ts'
 import type { Conversation } from '#shared/conversations.ts'
+import { ok } from '#shared/result.ts'
 
 import { queryClient } from '../../core/query-cache/index.ts'
 import { toastManager } from '../../core/toast/toast.ts'
@@ -18,6 +19,8 @@ import { soundPlayer } from './sound-player.ts'
 const listeners = new Map<string, Set<(data: unknown) => unknown>>()
 let stored: Conversation[]
 let refused: string | undefined
+/** Why the agent can't start in a stranger's folder. */
+let heldBack: string | undefined
 /** The conversations that the main process puts to rest. */
 let rested: string[]
 let tones: number[]
@@ -27,6 +30,10 @@ const invoke = vi.fn((channel: string, ...args: any[]): Promise<unknown> => {
   if (channel === 'conversations.getConversationsForTask') return Promise.resolve(stored)
   if (channel === 'conversations.restConversations') return Promise.resolve(rested)
   if (channel === 'conversations.createConversation') return Promise.resolve(talk(args[0].id))
+  if (channel === 'conversations.allowConversation') heldBack = undefined
+  if (channel === 'conversations.ensureConversationSession') {
+    return Promise.resolve(heldBack ? { success: false, error: { type: 'held-back', message: heldBack } } : ok())
+  }
   if (channel === 'conversations.getAgentStates') return Promise.resolve([change('resting', 'completed', 'r')])
   if (channel === 'pty.subscribe')
     return Promise.resolve({ success: true, data: { buffer: '', resizes: [], openQuestions: '' } })
@@ -233,6 +240,25 @@ test('a new conversation counts as being created until its agent runs, and is re
   expect(known.slice(3)).toEqual(['a b c', 'a b'])
   expect(asked('conversations.deleteConversation')).toEqual([['p', 't', 'c']])
   expect(say.mock.lastCall![0]).toMatchObject({ title: 'Failed to start the agent', description: 'out of order' })
+  stop()
+  manager.dispose()
+})
+
+test('an agent that was held back can be started anyway, also where its terminal shows its last end', async () => {
+  const { manager, get } = open('a')
+  const { session } = get('a')
+  const stop = autorun(() => session.status)
+  await vi.waitFor(() => expect(session.status).toBe('ready'))
+  heldBack = 'A stranger wrote this.'
+  tell('agent:held-back', { projectId: 'p', taskId: 't', conversationId: 'a' })
+  await vi.waitFor(() => expect([session.error, get('a').isHeldBack]).toEqual([heldBack, true]))
+  const attempts = asked('conversations.ensureConversationSession').length
+  // It is told at each attempt, which must not lead to the next one.
+  tell('agent:held-back', { projectId: 'p', taskId: 't', conversationId: 'a' })
+  expect(asked('conversations.ensureConversationSession')).toHaveLength(attempts)
+  await get('a').startAnyway()
+  await vi.waitFor(() => expect([session.status, get('a').isHeldBack]).toEqual(['ready', false]))
+  expect(asked('conversations.allowConversation')).toEqual([['t', 'a']])
   stop()
   manager.dispose()
 })

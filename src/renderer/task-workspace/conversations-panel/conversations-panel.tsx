@@ -3,7 +3,7 @@ import { observer } from 'mobx-react-lite'
 import { getProvider } from '#shared/agent-catalog/index.ts'
 
 import { useIsActiveTask } from '../../core/navigation/index.ts'
-import { FailedState, Spinner } from '../../core/ui/index.ts'
+import { Button, FailedState, Spinner } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import type { ConversationStore } from '../../stores/conversations/index.ts'
 import { PaneSizingProvider } from '../../stores/terminals/index.ts'
@@ -65,11 +65,25 @@ export const ConversationsPanel = observer(() => {
   )
 })
 
-/** Shown while an agent is starting, or when it could not be started. */
+/** Shown while an agent is starting, when it could not be started, and while the person has to allow that. */
 const Starting = observer(({ conversation }: { conversation: ConversationStore | undefined }) => {
   const error = conversation?.session.error
   if (conversation && error !== undefined) {
-    return <FailedState label="Failed to start the agent" description={error} onRetry={() => conversation.connect()} />
+    const { isHeldBack } = conversation
+    return (
+      <FailedState
+        label={isHeldBack ? 'The agent waits for you' : 'Failed to start the agent'}
+        description={error}
+        onRetry={() => conversation.connect()}
+        otherAction={
+          isHeldBack && (
+            <Button variant="outline" size="sm" onClick={() => void conversation.startAnyway()}>
+              Start Anyway
+            </Button>
+          )
+        }
+      />
+    )
   }
   return (
     <div role="status" className="flex size-full animate-late items-center justify-center gap-2 text-foreground-muted">
