@@ -70,7 +70,7 @@ export interface PtyExitInfo {
 export const ptyDataChannel = defineEvent<string>('pty:data')
 /** Topic: the session's id. */
 export const ptyExitChannel = defineEvent<PtyExitInfo>('pty:exit')
-/** Sent by the window. Topic: the session's id. */
+/** Sent by the window: what a terminal answers to its program. Topic: the session's id. */
 export const ptyInputChannel = defineEvent<string>('pty:input')
 
 export const taskProvisionProgressChannel = defineEvent<ProvisionProgress>('task:provision-progress')

@@ -175,13 +175,12 @@ test('only Windows has a build number', () => {
   expect([readWindowsBuild('win32', '10.0.19045'), readWindowsBuild('linux', '6.1.0')]).toEqual([19045, undefined])
 })
 
+const COLOURS = { foreground: '#1c1f24', background: '#ffffff', cursor: '#000000', palette: ['#010203', '#c22826'] }
+const WHITE = '\x1b]11;rgb:ffff/ffff/ffff\x1b\\'
+const NAME = '\x1b[?1;2c'
+
 test('a program that nobody follows gets its answers at once, and the window answers all others', () => {
-  registry.colours = {
-    foreground: '#1c1f24',
-    background: '#ffffff',
-    cursor: '#000000',
-    palette: ['#010203', '#c22826'],
-  }
+  registry.colours = COLOURS
   const program = run()
   for (const piece of [
     '\x1b[?u\x1b[8$p\x1b[?1007$p\x1b',
@@ -208,7 +207,7 @@ test.each([
   [
     'a colour that the window has not told yet, and more in pieces',
     '\x1b]11;?\x1b\\\x1b[?6|n\x1b[c',
-    '\x1b]11;?\x1b[?6n',
+    '\x1b]11;?\x1b\\\x1b[?6n',
   ],
   ['nothing, since the program went on', '\x1b[6n|\x1b[2K\r|Welcome', ''],
   ['only what came last', '\x1b[6n\x1b[1mHi\x1b[6n', '\x1b[6n'],
@@ -216,6 +215,48 @@ test.each([
   const program = run()
   for (const piece of output.split('|')) program.print(piece)
   expect([registry.subscribe(ID).openQuestions, registry.subscribe(ID).openQuestions]).toEqual([open, ''])
+})
+
+test('a program gets the answers of a slow window in time and once, and all keys in their order', () => {
+  registry.colours = COLOURS
+  const program = run()
+  registry.subscribe(ID)
+  const answer = (answers: string) => window.send(`pty:input.${ID}`, answers)
+  program.print('\x1b]11;?')
+  program.print('\x07\x1b[6n\x1b')
+  vi.advanceTimersByTime(100)
+  program.print('[c')
+  vi.advanceTimersByTime(399)
+  registry.type(ID, 'a')
+  vi.advanceTimersByTime(1)
+  // This is what Shift+F3 sends too.
+  registry.type(ID, '\x1b[1;2R')
+  // The window is just in time for the second answer, and nobody else knows where the cursor is.
+  answer(`${WHITE}\x1b[1;3R${NAME}`)
+  vi.advanceTimersByTime(1000)
+  expect(program.typed.splice(0)).toEqual(['a', WHITE, '\x1b[1;2R', `\x1b[1;3R${NAME}`])
+
+  program.print('\x1b[c\x1b[c')
+  vi.advanceTimersByTime(500)
+  program.print('\x1b[c')
+  for (let i = 0; i < 3; i++) answer(NAME)
+  vi.advanceTimersByTime(1000)
+  expect(program.typed).toEqual([NAME + NAME, NAME])
+})
+
+test('a page that goes leaves no question without an answer, and the next one answers none again', () => {
+  const program = run()
+  registry.subscribe(ID)
+  program.print('\x1b[c')
+  window.reload()
+  expect(program.typed).toEqual([NAME])
+  registry.subscribe(ID)
+  program.print('\x1b[c')
+  window.send(`pty:input.${ID}`, NAME)
+  program.print('\x1b[c')
+  program.end()
+  vi.advanceTimersByTime(1000)
+  expect(program.typed).toEqual([NAME, NAME])
 })
 
 test('the remaining output is sent before the exit, and kept only if requested', () => {

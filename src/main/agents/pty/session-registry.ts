@@ -75,7 +75,7 @@ export class PtySessionRegistry {
   constructor(events: WindowEvents) {
     this.#events = events
     events.onPageGone(() => {
-      this.#followed.clear()
+      for (const sessionId of this.#followed) this.unsubscribe(sessionId)
       for (const sessionId of this.#shown) this.setShown(sessionId, false)
     })
   }
@@ -89,6 +89,10 @@ export class PtySessionRegistry {
     previous?.stopInput()
     previous?.output.silence()
 
+    const questions = new UnseenQuestions(
+      answers => session.write(answers),
+      () => this.colours,
+    )
     const entry: Entry = {
       state: 'live',
       session,
@@ -96,8 +100,8 @@ export class PtySessionRegistry {
         isShown: this.#shown.has(sessionId),
         hiddenRounds: this.#hiddenRounds,
       }),
-      stopInput: this.#events.on(ptyInputChannel, data => void this.type(sessionId, data), sessionId),
-      questions: new UnseenQuestions(),
+      stopInput: this.#events.on(ptyInputChannel, data => this.#takeAnswers(sessionId, data), sessionId),
+      questions,
       isLowered: false,
       activity: { printedAt: Date.now(), shownAt: 0, wasTypedInto: false, unsent: 0 },
       onResize,
@@ -106,14 +110,13 @@ export class PtySessionRegistry {
     session.onData(output => {
       entry.activity.printedAt = Date.now()
       // The window answers what it follows, even if no pane shows it. A second answer would be typed at the prompt.
-      if (this.#followed.has(sessionId)) return
-      const answers = entry.questions.answer(output, this.colours)
-      if (answers !== '') session.write(answers)
+      questions.read(output, this.#followed.has(sessionId))
     })
 
     session.onExit(info => {
       entry.output.end(info)
       entry.stopInput()
+      questions.dispose()
       // Another program may run under the id by now.
       if (this.#entries.get(sessionId) !== entry) return
       if (entry.state === 'live' && preserveBufferOnExit) entry.state = 'finished'
@@ -196,6 +199,7 @@ export class PtySessionRegistry {
   /** Output is sent and kept whether or not anybody looks at it. */
   unsubscribe(sessionId: string): void {
     this.#followed.delete(sessionId)
+    this.#entries.get(sessionId)?.questions.noteUnfollowed()
   }
 
   /** The output of sessions that no pane shows comes in larger pieces. */
@@ -206,6 +210,12 @@ export class PtySessionRegistry {
     if (!entry) return
     entry.activity.shownAt = Date.now()
     entry.output.setShown(isShown)
+  }
+
+  /** The window sends only its terminals' answers as events. */
+  #takeAnswers(sessionId: string, data: string): void {
+    const answers = this.#entries.get(sessionId)?.questions.withoutRepeated(data)
+    if (answers) this.type(sessionId, answers)
   }
 }
 
