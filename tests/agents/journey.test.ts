@@ -420,10 +420,25 @@ point('first questions', async () => {
   })
   await setVariables({ HOME: home, NODE_EXTRA_CA_CERTS: authorityFile })
   const fresh = new Talk('fresh')
-  await createTask(tolvan, projectId, 'fresh', { initialConversation: { ...fresh.params, initialPrompt: 'hello' } })
+  const initialPrompt = 'hello after the questions'
+  await createTask(tolvan, projectId, 'fresh', { initialConversation: { ...fresh.params, initialPrompt } })
   await fresh.show()
   await fresh.shows(agent.firstQuestion ?? agent.ready)
   await fresh.becomes(agent.firstQuestion ? 'awaiting-input' : 'working')
+  if (!agent.firstQuestion) return
+  // The person leaves it there, and starts it again when it has all it needs.
+  await setVariables(agent.env?.(service.url))
+  await waitFor('its end', async () => {
+    if (/Press Enter to start it again/.test(await fresh.screen())) return true
+    // Some want it twice.
+    for (const _ of [1, 2]) await tolvan.page.keyboard.press('Control+c')
+    return waitFor('it', async () => /Press Enter to start it again/.test(await fresh.screen()), 8000)
+  })
+  await tolvan.page.keyboard.press('Enter')
+  const heard = () => service.heard.filter(({ said, isAside }) => !isAside && said.at(-1) === initialPrompt)
+  await fresh.hears(() => heard().length > 0)
+  await fresh.becomes('completed')
+  expect(heard()).toHaveLength(1)
 })
 
 const others: Talk[] = []

@@ -7,6 +7,8 @@ export type ClassifierResult =
       notificationType: 'permission_prompt' | 'idle_prompt' | 'elicitation_dialog' | 'auth_success'
       /** The agent asks in words of its own, which hardly stand in anything else that it prints. */
       isExact?: true
+      /** It asks this before its first work, such as for a login. */
+      isFirst?: true
     }
   | { type: 'stop'; message: 'Task completed' }
   | { type: 'error' }

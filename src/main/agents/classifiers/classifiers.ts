@@ -4,6 +4,7 @@ import type { Classifier } from './classifier.ts'
 import {
   API_ERROR,
   asks,
+  asksFirst,
   classifierOf,
   ERROR,
   failed,
@@ -53,7 +54,8 @@ export const createCharmClassifier = classifierOf(
 )
 
 export const createClineClassifier = classifierOf(
-  asks(/Approve\s+tool\s+call\?|Enter\s+to\s+select,\s+Ctrl\+C\s+to\s+exit/i),
+  asks(/Approve\s+tool\s+call\?/i),
+  asksFirst(/Enter\s+to\s+select,\s+Ctrl\+C\s+to\s+exit/i),
   failed(/^\*\s+Error: (?![^]*\n\*)/m),
   PERMISSION,
   stop(/Task completed|Done\./i),
@@ -73,7 +75,8 @@ export const createCodebuffClassifier = classifierOf(
 )
 
 export const createContinueClassifier = classifierOf(
-  asks(/Would you like to continue\?|Enter your \w+ API key:/i),
+  asks(/Would you like to continue\?/i),
+  asksFirst(/Enter your \w+ API key:/i),
   failed(/^Error: (?:\d{3} |Connection)[^╭●]*\n╭/m),
   PERMISSION,
   // The same line stands below its spinner while it works.
@@ -308,8 +311,9 @@ export const createGenericClassifier = classifierOf(...GENERIC_TESTS, ERROR)
 /** For Claude Code and Codex, which mostly tell their state themselves. */
 const createHookedClassifier = classifierOf(
   asks(
-    /(?:Do you want to|Would you like to)(?=[^?]*\?[^]*(?:1\. |[❯›] )(?:Yes|No))|\benter (?:to )?(?:continue|confirm|select|stay)\b/i,
+    /(?:Do you want to|Would you like to)(?=[^?]*\?[^]*(?:1\. |[❯›] )(?:Yes|No))|\benter (?:to )?(?:confirm|select|stay)\b/i,
   ),
+  asksFirst(/\benter (?:to )?continue\b/i),
   API_ERROR,
   // What Claude Code then shows in its prompt.
   failed(/Once fixed, send a message|Send a message to try again/),

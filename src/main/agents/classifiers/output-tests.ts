@@ -46,6 +46,11 @@ export const asks = (pattern: RegExp): OutputTest => ({
   pattern,
   verdict: { type: 'notification', notificationType: 'permission_prompt', isExact: true },
 })
+/** What the agent asks before its first work, such as for a login. */
+export const asksFirst = (pattern: RegExp): OutputTest => ({
+  pattern,
+  verdict: { type: 'notification', notificationType: 'permission_prompt', isExact: true, isFirst: true },
+})
 export const idle = (pattern: RegExp): OutputTest => ({
   pattern,
   verdict: { type: 'notification', notificationType: 'idle_prompt' },

@@ -382,8 +382,11 @@ export abstract class ConversationSessions implements IConversationProvider {
     this.support.events.emit(agentSessionExitedChannel, { sessionId, ...this.#identity(conversation), exitCode })
   }
 
-  #describeEnd({ run: { conversation, usedId }, info: { exitCode }, ranMs }: EndedRun<Run>): Ended {
-    return { exitCode, ranMs, usedId, firstPrompt: this.support.ownSessions.findFirstPrompt(conversation.id) }
+  #describeEnd({ run, info: { exitCode }, ranMs }: EndedRun<Run>): Ended {
+    const { ownSessions } = this.support
+    const { id } = run.conversation
+    const [firstPrompt, hasOnlyAsked] = [ownSessions.findFirstPrompt(id), ownSessions.hasOnlyAsked(id)]
+    return { exitCode, ranMs, usedId: run.usedId, firstPrompt, hasOnlyAsked }
   }
 
   #nextRun(ended: EndedRun<Run>): Run | undefined {

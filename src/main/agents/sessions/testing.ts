@@ -49,6 +49,7 @@ export function testSupport(events: WindowEvents): SshAgentSupport {
       forgetFirstPrompt: id => void firstPrompts.delete(id),
       noteBeginning: () => {},
       noteFailedStart: () => {},
+      hasOnlyAsked: () => false,
     },
     hookServer: () => ({ port: 0, token: '' }),
     trustLocalFolder: async () => {},
