@@ -25,6 +25,26 @@ export function withoutHooks({ supportsLocalSpawn }: Pick<IExecutionContext, 'su
   return hooksIn(supportsLocalSpawn ? MISSING_FOLDER : '/dev/null')
 }
 
+/**
+ * Variables with which every git that a program starts runs no hooks. `env` are the other ones that the program gets, which
+ * may pass settings to git in the same way.
+ */
+export function variablesWithoutHooks(
+  context: Pick<IExecutionContext, 'supportsLocalSpawn'>,
+  env: NodeJS.ProcessEnv,
+): Record<string, string> {
+  const settings = [...ALWAYS, ...withoutHooks(context)].filter(option => option !== '-c')
+  const first = Number(env.GIT_CONFIG_COUNT) || 0
+  const variables = settings.flatMap((setting, index) => {
+    const [key = '', value = ''] = setting.split(/=(.*)/s)
+    return [
+      [`GIT_CONFIG_KEY_${first + index}`, key],
+      [`GIT_CONFIG_VALUE_${first + index}`, value],
+    ]
+  })
+  return Object.fromEntries([...variables, ['GIT_CONFIG_COUNT', String(first + settings.length)]])
+}
+
 /** For a git on this machine that only reads. */
 export const READING_GIT_OPTIONS: readonly string[] = [...ALWAYS, ...withoutHooks({ supportsLocalSpawn: true })]
 

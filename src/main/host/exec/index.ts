@@ -1,5 +1,12 @@
 export { GIT_EXECUTABLE } from './git-executable.ts'
-export { MISSING_FOLDER, READING_GIT_OPTIONS, readFilters, withoutHooks, type ContextPlace } from './git-options.ts'
+export {
+  MISSING_FOLDER,
+  READING_GIT_OPTIONS,
+  readFilters,
+  variablesWithoutHooks,
+  withoutHooks,
+  type ContextPlace,
+} from './git-options.ts'
 export { GitHubAuthExecutionContext } from './github-auth.ts'
 export { LocalExecutionContext } from './local.ts'
 export { resolveRemoteHome } from './remote-home.ts'
