@@ -12,6 +12,8 @@ export function describeObstacle(obstacle: Obstacle, name: string): string {
       )
     case 'own-options':
       return tell(`${name} with your own options`, 'Without them in its settings it asks first.')
+    case 'own-plugins':
+      return tell(`${name} with your own plugins`)
     case 'not-installed':
       return `${name} was not found, and a stranger's program could start in its place. Install ${name} and try again.`
     case 'version-manager':

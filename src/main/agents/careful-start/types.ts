@@ -30,6 +30,8 @@ export type Obstacle =
   | { type: 'old-version'; firstVersion: string }
   /** The person starts it with options or variables that could allow everything. */
   | { type: 'own-options' }
+  /** It always loads the person's plugins. */
+  | { type: 'own-plugins' }
   | { type: 'not-installed' }
   /** A file of the folder can choose the program that a version manager starts. */
   | { type: 'version-manager' }
