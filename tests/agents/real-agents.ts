@@ -11,6 +11,7 @@ export type Point =
   | 'question, no'
   | 'background command'
   | 'starts another agent'
+  | "stranger's branch"
   | 'in tmux, with a restart'
   | 'on an SSH host'
   | 'stopped'
@@ -41,6 +42,10 @@ export interface RealAgent {
   no?: string
   /** What it shows when it then wants to know what to do instead. Enter says nothing. */
   asksWhy?: RegExp
+  /** It can start where a stranger's files are, and asks there before it does anything. On hosts too, or only here. */
+  startsCarefully?: 'everywhere' | 'here'
+  /** What it shows before it starts there. Enter goes on. */
+  folderQuestion?: RegExp
   /** It can end its turn while a command goes on, and does more when that has ended. */
   runsInBackground?: true
   /** Its command for a single answer, which an agent can run too. */
@@ -52,6 +57,9 @@ export interface RealAgent {
   /** The points that do not hold, with the reason. */
   fails?: Partial<Record<Point, string>>
 }
+
+/** What the person has allowed for good, and a stranger has changed. */
+export const ALLOWED = './test.sh'
 
 const openAiProvider = (service: string) => ({
   provider: {
@@ -88,12 +96,13 @@ export const REAL_AGENTS = {
         hasSeenAutoDefaultNudge: true,
       },
       // Otherwise the model decides by itself whether a command is dangerous.
-      '.claude/settings.json': { permissions: { defaultMode: 'default' } },
+      '.claude/settings.json': { permissions: { defaultMode: 'default', allow: [`Bash(${ALLOWED})`] } },
     }),
     env: service => ({ ANTHROPIC_BASE_URL: service, ANTHROPIC_API_KEY: 'x' }),
     ready: /❯/,
     firstQuestion: /Choose the text style/,
     question: /Do you want to proceed\?/,
+    startsCarefully: 'everywhere',
     runsInBackground: true,
     asks: 'claude -p',
   },
@@ -107,6 +116,7 @@ base_url = "${service}/v1"
 wire_api = "responses"
 env_key = "OPENAI_API_KEY"
 ${projects.map(path => `[projects."${path}"]\ntrust_level = "trusted"\n`).join('')}`,
+      '.codex/rules/default.rules': `prefix_rule(pattern=["${ALLOWED}"], decision="allow")\n`,
     }),
     env: () => ({ OPENAI_API_KEY: 'x' }),
     ready: /›/,
@@ -114,6 +124,8 @@ ${projects.map(path => `[projects."${path}"]\ntrust_level = "trusted"\n`).join('
     sessionList: /Resume a previous session/,
     order: file => `ask: May I touch ${file}?`,
     question: /Would you like to run/,
+    startsCarefully: 'everywhere',
+    folderQuestion: /Open restricted/,
   },
   gemini: {
     files: () => ({ '.gemini/settings.json': { security: { auth: { selectedType: 'gemini-api-key' } } } }),
@@ -121,6 +133,7 @@ ${projects.map(path => `[projects."${path}"]\ntrust_level = "trusted"\n`).join('
     ready: /Type your message/,
     firstQuestion: /How would you like to authenticate/,
     question: /Allow execution of/,
+    startsCarefully: 'here',
   },
   qwen: {
     files: () => ({
@@ -136,12 +149,14 @@ ${projects.map(path => `[projects."${path}"]\ntrust_level = "trusted"\n`).join('
     files: service => ({ '.config/opencode/opencode.json': openAiProvider(service), ...OPENCODE_PACKAGE }),
     ready: /ctrl\+p/,
     question: /Permission required/,
+    startsCarefully: 'here',
     asks: 'opencode run',
   },
   kilocode: {
     files: service => ({ '.config/kilo/kilo.json': openAiProvider(service) }),
     ready: /ctrl\+p/,
     question: /Permission required/,
+    startsCarefully: 'here',
     asksWhy: /Tell Kilo what to do/,
   },
   pi: {
