@@ -20,6 +20,8 @@ export function describeObstacle(obstacle: Obstacle, name: string): string {
       return tell(`your version manager for ${name}`, 'Installed without one it asks first.')
     case 'settings-of-branch':
       return tell(`${name} with their settings for it`)
+    case 'no-sandbox':
+      return `A stranger wrote this, and this system forbids the sandbox in which ${name} runs commands here.`
     case 'git-filter':
       return tell(`the git filter for ${obstacle.file}`)
     case 'unable':

@@ -37,6 +37,8 @@ export type Obstacle =
   | { type: 'version-manager' }
   /** It follows settings of the branch, whatever it is told. */
   | { type: 'settings-of-branch' }
+  /** The system forbids what keeps the agent's commands from changing anything. */
+  | { type: 'no-sandbox' }
   /** Agents run git without asking, and git runs this file through a program. */
   | { type: 'git-filter'; file: string }
   | { type: 'unable' }
