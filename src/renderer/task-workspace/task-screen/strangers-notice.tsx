@@ -29,8 +29,8 @@ export const StrangersNotice = observer(() => {
   return (
     <NoticeLine>
       <span>
-        A stranger wrote this. So no script or git hook runs here by itself, agents ask first, and your private files
-        are not copied.
+        A stranger wrote this. So nothing runs here by itself but agents that ask first, and your private files are not
+        copied.
       </span>
       <Tooltip>
         <TooltipTrigger
