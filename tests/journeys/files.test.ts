@@ -40,7 +40,11 @@ const write = (path: string, text: string) => {
 }
 const soon = <T>(look: () => T) => expect.poll(() => look(), { timeout: PATIENCE_MS })
 const press = (keys: string) => page.keyboard.press(keys)
-const openFile = (path: string) => page.evaluate(name => task.taskView.tabManager.openFile(name), path)
+const openFile = (path: string) =>
+  page.evaluate(name => {
+    task.taskView.tabManager.openFile(name)
+    task.taskView.visit('main')
+  }, path)
 const openDiff = (path: string, group: 'disk' | 'staged' = 'disk') =>
   page.evaluate(
     ([name, list]) => {

@@ -25,17 +25,15 @@ interface FilesButtonProps {
   label: string
   tooltip: string
   isRisky?: boolean
-  /** What the person does next, as for `CommitCard`. */
-  leadsTo?: 'commit-message'
   onClick: () => void
 }
 
-export function FilesButton({ icon: Icon, label, tooltip, isRisky, leadsTo, onClick }: FilesButtonProps) {
+export function FilesButton({ icon: Icon, label, tooltip, isRisky, onClick }: FilesButtonProps) {
   return (
     <Tooltip>
       <TooltipTrigger
         render={
-          <Button variant="ghost" size="xs" data-leads-to={leadsTo} onClick={onClick}>
+          <Button variant="ghost" size="xs" onClick={onClick}>
             <Icon aria-hidden className={cn('size-3', isRisky && 'text-destructive')} />
             {label}
           </Button>

@@ -4,6 +4,7 @@ import { observer } from 'mobx-react-lite'
 import type { FileChange } from '#shared/git.ts'
 import { nameSome } from '#shared/name-some.ts'
 
+import { askForFocus } from '../../core/focus/index.ts'
 import { showModal } from '../../core/modal-host/index.ts'
 import { EmptyState, withVisibleMarks } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
@@ -26,11 +27,12 @@ export const UnstagedSection = observer(() => {
   const files = changes.filter(({ fileCount }) => fileCount === undefined)
 
   // The git store shows errors and undoes the change.
-  const stageSelected = () => {
-    git.stageFiles([...selection]).catch(() => {})
+  const stage = () => {
+    const request = hasSelection ? git.stageFiles([...selection]) : git.stageAllFiles()
+    request.catch(() => {})
     changesView.clearUnstagedSelection()
+    askForFocus('commit-message')
   }
-  const stageAll = () => void git.stageAllFiles().catch(() => {})
   // Only what the question names is discarded, since an agent may be writing other files meanwhile.
   const discard = () => {
     const meant = hasSelection ? changes.filter(({ path }) => selection.has(path)) : files
@@ -77,8 +79,7 @@ export const UnstagedSection = observer(() => {
                       icon={Plus}
                       label={hasSelection ? 'Stage' : 'Stage all'}
                       tooltip={hasSelection ? 'Stage selected files' : 'Stage all changes'}
-                      leadsTo="commit-message"
-                      onClick={hasSelection ? stageSelected : stageAll}
+                      onClick={stage}
                     />
                   </>
                 )}

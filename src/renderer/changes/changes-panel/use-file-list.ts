@@ -1,5 +1,6 @@
 import type { FileChange } from '#shared/git.ts'
 
+import { askForFocus } from '../../core/focus/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { uncommittedTarget } from '../../stores/diff-view/index.ts'
 import { usePrefetchDiffModels } from '../changed-files/index.ts'
@@ -7,14 +8,14 @@ import { usePrefetchDiffModels } from '../changed-files/index.ts'
 /** Returns the props with which a list of changes opens diffs. Must be called in an observer. */
 export function useFileList(group: 'disk' | 'staged') {
   const task = useProvisionedTask()
-  const { tabManager, diffView } = task.taskView
+  const { tabManager } = task.taskView
   const prefetch = usePrefetchDiffModels(task, group)
   const active = tabManager.activeDiffEntry
   return {
     activePath: active?.diffGroup === group ? active.path : undefined,
     onSelectChange: ({ path, status }: FileChange, isByKey: boolean) => {
       tabManager.openDiffPreview(uncommittedTarget(path, group), status)
-      diffView.enter(isByKey ? path : undefined)
+      if (isByKey) askForFocus(`change in ${path}`)
     },
     onDoubleClickChange: ({ path, status }: FileChange) => tabManager.openDiff(uncommittedTarget(path, group), status),
     onPrefetch: ({ path }: FileChange) => prefetch(path),

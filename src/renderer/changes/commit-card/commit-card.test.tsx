@@ -53,27 +53,6 @@ test('the button follows the branch until somebody writes a message, and the sho
   expect(label()).toBe('Commit & Push')
 })
 
-test('the message gets the focus after a click that leads there, and else only if nothing has it', () => {
-  const { diffView } = openChanges()
-  const button = document.createElement('button')
-  document.body.append(button)
-  const takesFocus = () => {
-    render(<CommitCard section="staged" />)
-    const hasFocus = document.activeElement === screen.getByRole('textbox', { name: 'Commit message' })
-    cleanup()
-    return hasFocus
-  }
-  expect(takesFocus()).toBe(true)
-  diffView.setHasKeyboard(true)
-  expect(takesFocus()).toBe(false)
-  diffView.setHasKeyboard(false)
-  button.focus()
-  expect(takesFocus()).toBe(false)
-  button.dataset.leadsTo = 'commit-message'
-  expect(takesFocus()).toBe(true)
-  button.remove()
-})
-
 test('the form stays where somebody writes in it, until they leave it', () => {
   const { git, diffView } = openChanges()
   const { changesView, commit } = diffView

@@ -3,6 +3,7 @@ import { observer } from 'mobx-react-lite'
 import { commitRef, DEFAULT_REMOTE_NAME, remoteRef, type FileChange } from '#shared/git.ts'
 import type { PullRequest } from '#shared/pull-requests.ts'
 
+import { askForFocus } from '../../core/focus/index.ts'
 import { EmptyState, FailedState, ListSkeleton } from '../../core/ui/index.ts'
 import { useMergeBase } from '../../editor/diff/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
@@ -14,7 +15,7 @@ import { usePrefetchDiffModels, VirtualizedChangesList } from '../changed-files/
 /** Lists the files that a pull request changes. Clicking one opens its diff. */
 export const PrFilesList = observer(({ pr }: { pr: PullRequest }) => {
   const task = useProvisionedTask()
-  const { tabManager, diffView } = task.taskView
+  const { tabManager } = task.taskView
   const remote = getRepositoryStore(task.projectId)?.configuredRemote ?? DEFAULT_REMOTE_NAME
   const [originalRef, modifiedRef] = [remoteRef(remote, pr.baseRefName), commitRef(pr.headRefOid)]
   // Diffs compare with the merge base.
@@ -38,7 +39,7 @@ export const PrFilesList = observer(({ pr }: { pr: PullRequest }) => {
       activePath={active?.diffGroup === 'pr' ? active.path : undefined}
       onSelectChange={(change, isByKey) => {
         tabManager.openDiffPreview(targetOf(change), change.status)
-        diffView.enter(isByKey ? change.path : undefined)
+        if (isByKey) askForFocus(`change in ${change.path}`)
       }}
       onDoubleClickChange={change => tabManager.openDiff(targetOf(change), change.status)}
       onPrefetch={({ path }) => mergeBase && prefetch(path)}

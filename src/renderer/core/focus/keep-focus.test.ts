@@ -117,3 +117,16 @@ test('after a click on a button that goes, the focus returns to where the person
   remove('#b')
   expect(later()).toBe($('#message'))
 })
+
+test('an agent gets no key that was meant for what was there before', () => {
+  const replace = (selector: string, html: string) => {
+    $(selector).focus()
+    const { parentElement } = $(selector)
+    remove(selector)
+    parentElement!.insertAdjacentHTML('beforeend', html)
+    return later()
+  }
+  const agent = '<textarea class="xterm-helper-textarea"></textarea>'
+  $('main').innerHTML = `<button id="tab">Tab</button><div id="task-main-content">${agent}</div>`
+  expect(replace('textarea', agent)).toBe($('#tab'))
+})

@@ -4,6 +4,9 @@ const FOCUSABLE =
 /** The parts of the window. An element in another part would be no substitute. */
 const PART = 'main, nav, aside, [role=dialog], body'
 
+/** The terminals of agents. A key that was meant for what is gone could answer their questions. */
+const AGENT = '#task-main-content .xterm-helper-textarea'
+
 /** Whether the element could take the focus now. */
 export function isReachable(element: Element): boolean {
   return (
@@ -38,7 +41,7 @@ export function rememberPlace(element: Element): () => HTMLElement | undefined {
       // Other rows can go a moment later, for example when several tasks are archived.
       const index = before.filter(child => child.parentElement === parent).length
       for (const child of [...children.slice(index), ...children.slice(0, index).toReversed()]) {
-        const inside = reachableIn(child)
+        const inside = reachableIn(child).filter(found => !found.matches(AGENT))
         const found = inside.find(isAlike) ?? inside[0]
         if (found) return found
       }

@@ -35,7 +35,7 @@ export const FileEditor = observer(({ path }: { path: string }) => {
     }
   }, [lease, uri])
 
-  useEditorFocus(lease?.editor, hasText ? uri : undefined, taskView)
+  useEditorFocus(lease?.editor, hasText ? uri : undefined)
 
   useEffect(() => {
     lease?.editor.updateOptions({ readOnly: whyReadOnly !== undefined, ariaLabel: path })

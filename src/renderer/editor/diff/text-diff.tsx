@@ -4,7 +4,7 @@ import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
 
 import type { GitRef } from '#shared/git.ts'
 
-import { isFocusFree } from '../../core/focus/index.ts'
+import { stopAsking, takeFocus, useAskedFocus } from '../../core/focus/index.ts'
 import { FailedState } from '../../core/ui/index.ts'
 import { TooLargeNotice } from '../../parts/files/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
@@ -87,14 +87,11 @@ export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
 
   // The tab stays the same when its file is staged or committed.
   const tab = `${taskView.tabManager.resolvedActiveTabId} ${path}`
-  useEditorFocus(lease?.editor.getModifiedEditor(), shown && tab, taskView)
-  const { diffView } = taskView
-  const isEntered = diffView.enteredPath === path && shown === `${original.uri} ${modified.uri}`
-  useEffect(() => {
-    if (!lease || !isEntered) return
-    diffView.enter(undefined)
-    enterFirstChange(lease.editor)
-  }, [lease, isEntered, diffView])
+  useEditorFocus(lease?.editor.getModifiedEditor(), shown && tab)
+  const firstChange = `change in ${path}` as const
+  useAskedFocus(firstChange, lease && shown === `${original.uri} ${modified.uri}` ? shown : undefined, () =>
+    whenCompared(lease!.editor, () => takeFocus(firstChange, () => focusFirstChange(lease!.editor))),
+  )
 
   const tooLarge = [modified, original].find(({ status }) => status === 'too-large')
   if (tooLarge) return <TooLargeNotice path={path} totalSize={tooLarge.totalSize} />
@@ -125,25 +122,26 @@ export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
   )
 })
 
-/** Focuses the first changed line as soon as the changes are known. Before that, keys would go to another line. */
-function enterFirstChange(editor: editor.IStandaloneDiffEditor): void {
-  const text = editor.getModifiedEditor()
-  const enter = () => {
-    // While the diff was loading, the person may have left the row of its file.
-    if (!isFocusFree() && !document.activeElement?.matches('[data-row-name][aria-current]')) return
-    const lineNumber = editor.getLineChanges()?.[0]?.modifiedStartLineNumber || 1
-    text.setPosition({ lineNumber, column: 1 })
-    text.revealLineInCenterIfOutsideViewport(lineNumber)
-    text.focus()
-  }
+/** Calls back when the changes are known. Before that, keys would go to another line than the first changed one. */
+function whenCompared(editor: editor.IStandaloneDiffEditor, callback: () => void): void {
   if (editor.getLineChanges()) {
-    enter()
+    callback()
     return
   }
   const once = editor.onDidUpdateDiff(() => {
     once.dispose()
-    enter()
+    callback()
   })
+}
+
+function focusFirstChange(editor: editor.IStandaloneDiffEditor): void {
+  const text = editor.getModifiedEditor()
+  const lineNumber = editor.getLineChanges()?.[0]?.modifiedStartLineNumber || 1
+  text.setPosition({ lineNumber, column: 1 })
+  text.revealLineInCenterIfOutsideViewport(lineNumber)
+  text.focus()
+  // Later changes must not move the cursor again.
+  stopAsking()
 }
 
 /**

@@ -2,4 +2,4 @@ export { addSaveKeys, codeEditors, commonOptions, type CodeEditor } from './code
 export { MonacoPool, type EditorAtHand } from './monaco-pool.ts'
 export { EditorPlace, useLease } from './use-lease.tsx'
 export { FileNotice } from './file-notice.tsx'
-export { useEditorFocus, useMainFocus } from './use-editor-focus.ts'
+export { useEditorFocus } from './use-editor-focus.ts'

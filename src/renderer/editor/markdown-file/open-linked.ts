@@ -5,6 +5,7 @@ import { showMade } from '../../task-workspace/file-actions/index.ts'
 /** Opens a linked file in a tab, and shows a linked folder in the file tree. */
 export async function openLinked(task: ProvisionedTask, path: string): Promise<void> {
   const { projectId, workspaceId, workspace, taskView } = task
+  taskView.visit('main')
   const node = workspace.files.nodes.get(path)
   if (node?.type === 'directory') {
     taskView.showFolder(path)

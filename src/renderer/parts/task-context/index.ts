@@ -1,4 +1,5 @@
 export { ProvisionedTaskProvider, useProvisionedTask } from './provisioned-task-context.tsx'
 export { TaskViewWrapper, useTaskViewContext } from './task-view-context.tsx'
+export { useTaskFocus } from './use-task-focus.ts'
 export { taskParts } from './task-parts.ts'
 export { ConnectionStatusDot } from './connection-status-dot.tsx'

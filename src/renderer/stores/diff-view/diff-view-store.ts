@@ -30,8 +30,6 @@ export class DiffViewStore {
   prTab: PrTab = 'files'
   /** Whether what the person types goes to the shown diff, or to a comment in it. */
   hasKeyboard = false
-  /** The file that was opened by a key. Its diff gets the focus as soon as it is shown. */
-  enteredPath: string | undefined
   readonly changesView: ChangesViewStore
   readonly commit: CommitStore
   readonly #git: GitStore
@@ -91,10 +89,6 @@ export class DiffViewStore {
     if (isListed(this.#changes(other), chosen)) return { ...chosen, ...uncommittedTarget(chosen.path, other) }
     const neighbour = own[Math.max(this.#overrideIndex, 0)] ?? own.at(-1)
     return neighbour ? { ...chosen, path: neighbour.path, oldPath: undefined } : this.#first(other)
-  }
-
-  enter(path: string | undefined): void {
-    this.enteredPath = path
   }
 
   /** Once a pull request is closed, its commits are shown instead of its files. */

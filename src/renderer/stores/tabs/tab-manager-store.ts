@@ -3,6 +3,7 @@ import { action, compareStructural, makeAutoObservable, reaction } from 'mobx'
 import type { ChangeStatus } from '#shared/git.ts'
 import { isWithin } from '#shared/paths.ts'
 
+import { stopAsking } from '../../core/focus/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { setTelemetryConversationScope } from '../../core/telemetry/index.ts'
 import type { ConversationManagerStore, ConversationStore } from '../conversations/index.ts'
@@ -43,18 +44,13 @@ export class TabManagerStore implements strip.TabStripState {
   readonly entries = new Map<string, AnyTabEntry>()
   tabOrder: string[] = []
   activeTabId: string | undefined = undefined
-  /**
-   * The active tab, if it opened by itself or only took the place of one that closed by itself. Its terminal must not
-   * take the keyboard, because the person may be typing something else.
-   */
-  unaskedTabId: string | undefined = undefined
   readonly #stops: (() => void)[]
 
   constructor(conversations: ConversationManagerStore, workspaceId: string) {
     this.conversations = conversations
     this.modelRootPath = workspaceModelRoot(workspaceId)
     makeAutoObservable(this, { conversations: false, modelRootPath: false }, { autoBind: true })
-    this.#stops = [this.#closeWithConversations(), this.#noticeChoice(), this.#markSeen(), this.#tellAnalytics()]
+    this.#stops = [this.#closeWithConversations(), this.#markSeen(), this.#tellAnalytics()]
   }
 
   /** Whether this task is shown in the window. */
@@ -170,7 +166,7 @@ export class TabManagerStore implements strip.TabStripState {
     this.#replaceEarlierRuns(conversationId)
     this.openConversation(conversationId)
     if (shown !== undefined) strip.setTabActive(this, shown)
-    else if (this.isVisible) this.unaskedTabId = this.resolvedActiveTabId
+    else if (this.isVisible) stopAsking('task')
   }
 
   openFile(path: string): void {
@@ -216,11 +212,11 @@ export class TabManagerStore implements strip.TabStripState {
     strip.removeTabId(this, tabId)
   }
 
-  /** Closes a tab that the person did not close. */
+  /** Closes a tab that the person did not close. Another one then takes its place, but must not get the keyboard. */
   dropTab(tabId: string): void {
     const isActive = tabId === this.resolvedActiveTabId
     this.closeTab(tabId)
-    if (isActive && this.isVisible) this.unaskedTabId = this.resolvedActiveTabId
+    if (isActive && this.isVisible) stopAsking('task')
   }
 
   closeActiveTab(): void {
@@ -228,7 +224,6 @@ export class TabManagerStore implements strip.TabStripState {
   }
 
   setActiveTab(tabId: string): void {
-    this.unaskedTabId = undefined
     strip.setTabActive(this, tabId)
   }
 
@@ -370,15 +365,6 @@ export class TabManagerStore implements strip.TabStripState {
       if (tab.kind !== 'conversation') continue
       if (!conversations.has(tab.conversationId) && !creating.has(tab.conversationId)) this.dropTab(tab.tabId)
     }
-  }
-
-  #noticeChoice(): () => void {
-    return reaction(
-      () => (this.isVisible ? this.resolvedActiveTabId : undefined),
-      action(tabId => {
-        if (tabId !== this.unaskedTabId) this.unaskedTabId = undefined
-      }),
-    )
   }
 
   #markSeen(): () => void {

@@ -5,6 +5,7 @@ import { IDLE, type AgentStatus } from '#shared/agent-state.ts'
 import type { Conversation } from '#shared/conversations.ts'
 import { HEAD_MODE } from '#shared/git.ts'
 
+import { isAskedFor } from '../../core/focus/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { connectMainProcess, type TestMainProcess } from '../../core/rpc/testing.ts'
 import { agentStates, ConversationManagerStore, ConversationStore } from '../conversations/index.ts'
@@ -97,7 +98,7 @@ test('the tab of an agent that started by itself stays behind the one that the p
   for (const { tabId } of tabs.resolvedTabs) tabs.closeTab(tabId)
   tabs.addConversation('a')
   // The person may be typing something else.
-  expect([strip(), tabs.unaskedTabId]).toEqual(['a*', tabs.resolvedActiveTabId])
+  expect([strip(), isAskedFor('task')]).toEqual(['a*', false])
 })
 
 test('a new run of an automation takes over the tabs of earlier ones that nobody uses', () => {

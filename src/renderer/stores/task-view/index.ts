@@ -1,2 +1,8 @@
 export { makeTab, type BrowserTab } from './browser-tab.ts'
-export { TaskViewStore, type FileRendererKind, type SavedTaskView, type TaskSidebarTab } from './task-view-store.ts'
+export {
+  TaskViewStore,
+  type FileRendererKind,
+  type SavedTaskView,
+  type TaskRegion,
+  type TaskSidebarTab,
+} from './task-view-store.ts'

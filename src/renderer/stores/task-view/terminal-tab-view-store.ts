@@ -85,10 +85,13 @@ export class TerminalTabViewStore implements strip.TabStripState {
     if (isGone && this.resource.terminals.size === 0) await this.addDefaultTerminal()
   }
 
-  /** Creates a terminal and shows it. */
+  /** Creates a terminal and shows it at once, so that it gets the next keys. */
   async addDefaultTerminal(): Promise<void> {
-    const terminal = await this.resource.createDefaultTerminal().catch(() => undefined)
-    if (terminal) this.setActiveTab(terminal.id)
+    const id = crypto.randomUUID()
+    const creation = this.resource.createDefaultTerminal(id)
+    this.setActiveTab(id)
+    // The store has already shown the error.
+    await creation.catch(() => {})
   }
 
   closeActiveTab(): void {

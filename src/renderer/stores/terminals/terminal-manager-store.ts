@@ -68,11 +68,11 @@ export class TerminalManagerStore {
   }
 
   /** Creates a terminal with the first unused name, such as "Terminal 2". */
-  createDefaultTerminal(): Promise<TerminalRecord> {
+  createDefaultTerminal(id: string): Promise<TerminalRecord> {
     const { projectId, taskId } = this
     const name = nextTerminalName([...this.terminals.values()].map(({ data }) => data.name))
     const initialSize = getTerminalsPaneSize()
-    return this.createTerminal({ id: crypto.randomUUID(), projectId, taskId, name, initialSize })
+    return this.createTerminal({ id, projectId, taskId, name, initialSize })
   }
 
   async deleteTerminal(terminalId: string): Promise<void> {

@@ -51,7 +51,7 @@ test('a task’s terminals load when they are first observed, and disappear with
   refused = undefined
   await manager.load()
   await vi.waitFor(() => expect(manager.terminals.get('a')?.session.status).toBe('ready'))
-  await manager.createDefaultTerminal()
+  await manager.createDefaultTerminal('b')
   expect([names(manager), manager.isLoaded]).toEqual([['Terminal 1', 'Terminal 2'], true])
   manager.dispose()
 })

@@ -125,7 +125,7 @@ export const SidebarConversationsList = observer(() => {
                     select(id, shiftKey)
                     if (shiftKey) return
                     tabManager.openConversation(id)
-                    taskView.visitMain()
+                    taskView.visit('main')
                   }}
                   onBulkDelete={deleteSelected}
                 />

@@ -12,7 +12,7 @@ export function startNewConversation(projectId: string, taskId: string): void {
     onSuccess: ({ conversationId }) => {
       const taskView = getTaskView(projectId, taskId)
       taskView?.tabManager.openConversation(conversationId)
-      taskView?.setFocusedRegion('main')
+      taskView?.visit('main')
     },
   })
 }

@@ -14,17 +14,12 @@ import { ContextBar } from './context-bar.tsx'
 /** The terminal of the active conversation, and the buttons that add texts to its input. */
 export const ConversationsPanel = observer(() => {
   const { taskId, taskView, conversations, workspace } = useProvisionedTask()
-  const { tabManager, focusedRegion } = taskView
+  const { tabManager } = taskView
   const conversation = tabManager.activeConversation
   const pty = conversation?.session.status === 'ready' ? conversation.session.pty : null
 
   const isActive = useIsActiveTask(taskId)
-  const wasChosen = () => tabManager.unaskedTabId === undefined
-  const wantsFocus = isActive && focusedRegion === 'main' && wasChosen()
-  const { containerRef, paneRef } = useTerminalFocus(wantsFocus, conversation?.session.sessionId, pty, {
-    mayFocus: wasChosen,
-    visit: taskView.mainVisit,
-  })
+  const { containerRef, paneRef } = useTerminalFocus('main', conversation?.session.sessionId, pty)
 
   const focusPane = () => paneRef.current?.focus()
   const search = useTerminalSearch({ terminal: pty?.terminal, containerRef, onCloseFocus: focusPane })

@@ -2,11 +2,11 @@ import type { Command, CommandProvider } from '../../core/commands/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { setTaskPinned } from '../../projects/task-actions/index.ts'
 import { appState, getTaskManagerStore, getTaskStore } from '../../stores/app-state/index.ts'
-import type { TaskSidebarTab } from '../../stores/task-view/index.ts'
+import type { TaskSidebarTab, TaskViewStore } from '../../stores/task-view/index.ts'
 import { asProvisioned, registeredTaskData, type ProvisionedTask, type TaskStore } from '../../stores/tasks/index.ts'
 import { startNewConversation } from '../conversation-list/index.ts'
 import { getPublishing } from '../git-actions/index.ts'
-import { focusSidebarList, leaveSidebar } from './sidebar-keyboard.ts'
+import { focusSidebarList } from './sidebar-keyboard.ts'
 import { tabCommands } from './tab-commands.ts'
 
 /** The commands of a task's screen. They exist only while the task is live. */
@@ -27,7 +27,7 @@ export function createTaskCommandProvider(projectId: string, taskId: string): Co
           execute: () => startNewConversation(projectId, taskId),
         },
         ...viewCommands(live),
-        ...tabCommands('task', live.taskView.tabManager, live.taskView.tabManager.resolvedTabs.length > 0).map(goThere),
+        ...mainTabCommands(live.taskView),
         ...gitCommands(live),
         pinCommand(projectId, task),
         ...neighbourCommands(projectId, taskId),
@@ -36,16 +36,20 @@ export function createTaskCommandProvider(projectId: string, taskId: string): Co
   }
 }
 
-/** Moves the focus to a tab that was selected by a shortcut. Closing a tab does not move it. */
-function goThere(command: Command): Command {
-  if (command.shortcutKey === 'tabClose') return command
-  return {
+/** The keyboard goes to the tab that a shortcut selects. */
+function mainTabCommands(taskView: TaskViewStore): Command[] {
+  const { tabManager } = taskView
+  return tabCommands('task', tabManager, tabManager.resolvedTabs.length > 0).map(command => ({
     ...command,
     execute: () => {
-      leaveSidebar()
+      if (command.shortcutKey === 'tabClose') {
+        taskView.closeTab()
+        return
+      }
       command.execute()
+      taskView.visit('main')
     },
-  }
+  }))
 }
 
 function viewCommands({ taskView }: ProvisionedTask): Command[] {
@@ -102,8 +106,8 @@ function viewCommands({ taskView }: ProvisionedTask): Command[] {
       shortcutKey: 'toggleRightSidebar',
       group: 'Panel',
       execute: () => {
-        if (!isSidebarCollapsed) leaveSidebar()
         taskView.setSidebarCollapsed(!isSidebarCollapsed)
+        if (!isSidebarCollapsed && document.activeElement?.closest('aside')) taskView.visit('main')
       },
     },
     {

@@ -61,7 +61,14 @@ export const TerminalDrawerSidebar = observer((props: TerminalDrawerSidebarProps
             onRename={next => void terminals.renameTerminal(id, next).catch(() => {})}
             action={
               <span className="opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100">
-                <IconButton label="Close terminal" size="icon-xs" onClick={() => void terminalTabs.removeTab(id)}>
+                <IconButton
+                  label="Close terminal"
+                  size="icon-xs"
+                  onClick={() => {
+                    void terminalTabs.removeTab(id)
+                    if (id === activeId) taskView.visit('bottom')
+                  }}
+                >
                   <X />
                 </IconButton>
               </span>

@@ -13,7 +13,6 @@ interface TerminalPtyContentProps {
   /** All sessions that can be shown here. They share one size. */
   allSessionIds: string[]
   paneId: string
-  autoFocus: boolean
   remoteConnectionId?: string
   /** Shown if there is no session. */
   emptyState: ReactNode
@@ -28,9 +27,9 @@ const THEME = {
 
 /** Shows one of several terminals, with its search bar. */
 export const TerminalPtyContent = observer((props: TerminalPtyContentProps) => {
-  const { activeSession, allSessionIds, paneId, autoFocus, remoteConnectionId, emptyState } = props
+  const { activeSession, allSessionIds, paneId, remoteConnectionId, emptyState } = props
   const pty = activeSession?.status === 'ready' ? activeSession.pty : null
-  const { containerRef, paneRef } = useTerminalFocus(autoFocus, activeSession?.sessionId, pty)
+  const { containerRef, paneRef } = useTerminalFocus('bottom', activeSession?.sessionId, pty)
   useEarlyKeys(containerRef, activeSession?.sessionId, pty)
   const search = useTerminalSearch({
     terminal: pty?.terminal,

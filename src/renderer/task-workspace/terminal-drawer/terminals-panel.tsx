@@ -18,14 +18,17 @@ const INTERRUPT = '\u0003'
 /** The person's own terminals in a task's folder, and the project's scripts. */
 export const TerminalsPanel = observer(() => {
   const { projectId, taskId, workspaceId, taskView, workspace } = useProvisionedTask()
-  const { terminalTabs, isTerminalDrawerOpen, focusedRegion } = taskView
+  const { terminalTabs, isTerminalDrawerOpen } = taskView
   const scripts = workspace.lifecycleScripts
   const [hasFocus, setHasFocus] = useState(false)
   const isScriptShown =
     scripts.activeTab !== undefined && (terminalTabs.activeTab === undefined || terminalTabs.isBehindScript)
   const shown = isScriptShown ? scripts.activeTab : terminalTabs.activeTab
   const isActive = useIsActiveTask(taskId)
-  useTabShortcuts(isScriptShown ? scripts : terminalTabs, { focused: hasFocus && isActive })
+  useTabShortcuts(isScriptShown ? scripts : terminalTabs, {
+    focused: hasFocus && isActive,
+    onChange: () => taskView.visit('bottom'),
+  })
 
   // Somebody may have written scripts into the settings file meanwhile.
   const isSeen = isActive && isTerminalDrawerOpen
@@ -36,15 +39,17 @@ export const TerminalsPanel = observer(() => {
   const showScript = (id: string) => {
     scripts.setActiveTab(id)
     terminalTabs.setBehindScript(true)
+    taskView.visit('bottom')
   }
   const showTerminal = (id: string) => {
     terminalTabs.setBehindScript(false)
     terminalTabs.setActiveTab(id)
+    taskView.visit('bottom')
   }
   const run = (script: LifecycleScriptStore) => {
     const { type, label: name, command } = script.data
     const place = { projectId, workspaceId }
-    showScript(script.data.id)
+    if (script !== shown) showScript(script.data.id)
     const request =
       type === 'custom'
         ? rpc.terminals.runCustomScript({ ...place, name, command })
@@ -69,7 +74,6 @@ export const TerminalsPanel = observer(() => {
             activeSession={shown?.session}
             allSessionIds={[...terminalTabs.tabs, ...scripts.tabs].map(({ session }) => session.sessionId)}
             paneId="terminal-drawer"
-            autoFocus={isActive && isTerminalDrawerOpen && focusedRegion === 'bottom'}
             remoteConnectionId={workspace.sshConnectionId}
             emptyState={
               <EmptyState

@@ -8,6 +8,7 @@ import {
   type Ref,
 } from 'react'
 
+import { askForFocus, takeFocus } from '../../core/focus/index.ts'
 import { PLATFORM } from '../../core/platform/index.ts'
 import { dataOf, rpc } from '../../core/rpc/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
@@ -40,6 +41,7 @@ export const PtyPane = memo(({ ref, className, remoteConnectionId, ...options }:
 
   /** Types the paths of files into the terminal. */
   const add = async (files: File[]) => {
+    askForFocus('terminal')
     try {
       // All hosts have a shell of the Unix family.
       const system = remoteConnectionId === undefined ? PLATFORM : 'linux'
@@ -49,7 +51,7 @@ export const PtyPane = memo(({ ref, className, remoteConnectionId, ...options }:
     } catch (error) {
       toastFailure('Failed to add the files', error)
     }
-    focus()
+    takeFocus('terminal', focus)
   }
 
   /**

@@ -137,9 +137,7 @@ export function usePty(options: PtyOptions, containerRef: RefObject<HTMLElement 
   }, [terminal, themeOverride])
 
   return {
-    focus: useCallback(() => {
-      if (!modalStore.isOpen) terminal.focus()
-    }, [terminal]),
+    focus: useCallback(() => terminal.focus(), [terminal]),
     /** Sends a text as if the person had typed it. */
     type: useCallback((text: string) => terminal.input(text), [terminal]),
   }

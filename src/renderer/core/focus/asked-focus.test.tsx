@@ -1,0 +1,80 @@
+import { act, cleanup, render, screen } from '@testing-library/react'
+import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+
+import { modalStore } from '../modals/index.ts'
+import { askForFocus, keepFocus, stopAsking, useAskedFocus } from './index.ts'
+
+function Tab({ content }: { content?: string }) {
+  useAskedFocus('task', content, () => screen.getByLabelText('Terminal').focus())
+  return content && <input aria-label="Terminal" />
+}
+
+const page = (content?: string) => (
+  <>
+    <div id="root">
+      <Tab content={content} />
+      <input aria-label="Message" />
+      <button aria-label="Task" />
+    </div>
+    <div role="dialog">
+      <input aria-label="Prompt" />
+    </div>
+    <button data-slot="browser-page" aria-label="Page" />
+  </>
+)
+const focus = (name: string) => act(() => screen.getByLabelText(name).focus())
+const focused = () => document.activeElement?.getAttribute('aria-label')
+const press = (key: string) =>
+  act(() => void document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true })))
+const click = (name: string) =>
+  act(() => void screen.getByLabelText(name).dispatchEvent(new Event('pointerdown', { bubbles: true })))
+const ask = () => act(() => askForFocus('task'))
+
+beforeAll(keepFocus)
+beforeEach(() => stopAsking())
+afterEach(() => {
+  act(modalStore.closeModal)
+  cleanup()
+})
+
+test('what the person has asked for takes the keyboard, and nothing else does', () => {
+  const { rerender } = render(page('a'))
+  focus('Message')
+  rerender(page('b'))
+  expect(focused()).toBe('Message')
+  ask()
+  expect(focused()).toBe('Terminal')
+  focus('Message')
+  act(() => askForFocus('sidebar-list'))
+  rerender(page('c'))
+  expect(focused()).toBe('Message')
+})
+
+test.each([
+  { what: 'nothing', from: 'Message', act: () => {}, to: 'Terminal' },
+  { what: 'a letter in a field', from: 'Message', act: () => press('a'), to: 'Message' },
+  { what: 'a letter that nothing takes', from: 'Task', act: () => press('a'), to: 'Terminal' },
+  { what: 'an arrow', from: 'Task', act: () => press('ArrowDown'), to: 'Task' },
+  { what: 'a click', from: 'Message', act: () => click('Message'), to: 'Message' },
+  { what: 'a click in an embedded page', from: 'Page', act: () => dispatchEvent(new Event('blur')), to: 'Page' },
+  { what: 'a letter in a dialog', from: 'Prompt', act: () => press('a'), to: 'Terminal' },
+])('after $what, a tab that loads late leaves the keyboard in $to', ({ from, act: move, to }) => {
+  const { rerender } = render(page())
+  focus(from)
+  ask()
+  move()
+  rerender(page('a'))
+  expect(focused()).toBe(to)
+})
+
+test('an open dialog keeps the keyboard, and what was asked for gets it afterwards', () => {
+  const { rerender } = render(page())
+  ask()
+  act(() => modalStore.setModal('feedbackModal', {}))
+  focus('Prompt')
+  press('Enter')
+  rerender(page('a'))
+  expect(focused()).toBe('Prompt')
+  act(modalStore.closeModal)
+  expect(focused()).toBe('Terminal')
+})

@@ -1,0 +1,16 @@
+import { useAskedFocus } from '../../core/focus/index.ts'
+import { navigation } from '../../core/navigation/index.ts'
+import type { TaskRegion } from '../../stores/task-view/index.ts'
+import { useProvisionedTask } from './provisioned-task-context.tsx'
+
+/**
+ * Calls `focus` when the person goes to a region of the task's screen, or when its content has loaded after that.
+ * `content` names what the region shows, and is undefined until it has loaded.
+ */
+export function useTaskFocus(region: TaskRegion, content: string | undefined, focus: () => void): void {
+  const { taskId, taskView } = useProvisionedTask()
+  useAskedFocus('task', content, () => {
+    // When a hidden part is shown again, this runs before it is rendered with the current state.
+    if (taskView.focusedRegion === region && navigation.shownTask?.taskId === taskId) focus()
+  })
+}
