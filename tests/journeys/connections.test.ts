@@ -88,6 +88,8 @@ test('a person connects a tracker from a task, and links the issue that the type
   await button('Disconnect GitLab').waitFor()
   // The dialog with the token fades out.
   await page.getByLabel('Instance URL').waitFor({ state: 'detached' })
+  // The focus is not on the button that would disconnect it again.
+  await page.locator('li:focus', { hasText: 'GitLab' }).waitFor()
   expect(await accessibilityFaults(page, '[data-slot=dialog-content]')).toEqual([])
   await page.keyboard.press('Escape')
 

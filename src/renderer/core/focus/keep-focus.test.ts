@@ -118,7 +118,7 @@ test('after a click on a button that goes, the focus returns to where the person
   expect(later()).toBe($('#message'))
 })
 
-test('an agent gets no key that was meant for what was there before', () => {
+test('what replaces the focused element gets no key that was meant for it, if that would do harm', () => {
   const replace = (selector: string, html: string) => {
     $(selector).focus()
     const { parentElement } = $(selector)
@@ -126,6 +126,9 @@ test('an agent gets no key that was meant for what was there before', () => {
     parentElement!.insertAdjacentHTML('beforeend', html)
     return later()
   }
+  $('main').innerHTML = '<ul><li data-takes-focus tabindex="-1"><button id="connect">Connect</button></li></ul>'
+  expect(replace('#connect', '<button>Disconnect</button>')).toBe($('li'))
+
   const agent = '<textarea class="xterm-helper-textarea"></textarea>'
   $('main').innerHTML = `<button id="tab">Tab</button><div id="task-main-content">${agent}</div>`
   expect(replace('textarea', agent)).toBe($('#tab'))

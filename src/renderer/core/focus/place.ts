@@ -20,9 +20,11 @@ export function isReachable(element: Element): boolean {
 
 /**
  * Remembers where an element is. When it is gone, the returned function finds the nearest one: what has taken its place,
- * such as the next row of a list, or else what comes after or before it in the same part of the window.
+ * such as the next row of a list, or else what comes after or before it in the same part of the window. An element with
+ * `data-takes-focus` gets it for all that is inside, where another press of the same key would do harm.
  */
 export function rememberPlace(element: Element): () => HTMLElement | undefined {
+  const home = element.closest<HTMLElement>('[data-takes-focus]')
   const path: { parent: Element; before: Element[] }[] = []
   for (let at = element; !at.matches(PART) && at.parentElement; at = at.parentElement) {
     const children = [...at.parentElement.children]
@@ -35,6 +37,7 @@ export function rememberPlace(element: Element): () => HTMLElement | undefined {
     other.hasAttribute('data-row-name') === element.hasAttribute('data-row-name')
 
   return () => {
+    if (home && isReachable(home)) return home
     for (const { parent, before } of path) {
       if (!parent.isConnected || parent === document.body) continue
       const children = [...parent.children]

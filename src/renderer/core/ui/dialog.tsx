@@ -118,8 +118,12 @@ export function DialogContent({ ref, className, ...props }: PartProps<typeof Bas
     const holder = document.activeElement ?? document.body
     // While this dialog fades out, the person may already type in the one below it.
     if (holder !== document.body && !popup.current?.contains(holder)) return false
-    // The dialog may have removed the element, such as a button for files that are gone.
-    return opener.current?.element.isConnected ? true : (opener.current?.findNearest() ?? true)
+    if (opener.current?.element.isConnected) return true
+    // The dialog may have removed the element, such as a button for files that are gone. The nearest one is not left to
+    // the caller, which would focus the first button in it instead.
+    const nearest = opener.current?.findNearest()
+    if (nearest) queueMicrotask(() => nearest.focus({ preventScroll: true }))
+    return !nearest
   }
   return (
     <DialogPortal>

@@ -158,6 +158,29 @@ test('a dialog returns the focus, unless the person types in the one below while
   }
 })
 
+test('a dialog for connecting leaves the focus on the card, and not on the button that has become "Disconnect"', async () => {
+  const card = (isConnected: boolean, isOpen: boolean) => (
+    <>
+      <div data-takes-focus tabIndex={-1} aria-label="Card">
+        <button key={String(isConnected)}>{isConnected ? 'Disconnect' : 'Connect'}</button>
+      </div>
+      <Dialog open={isOpen}>
+        <DialogContent>
+          <Input aria-label="Token" />
+        </DialogContent>
+      </Dialog>
+    </>
+  )
+  const { rerender } = render(card(false, false))
+  screen.getByText('Connect').focus()
+  rerender(card(false, true))
+  await vi.waitFor(() => expect(document.activeElement).toBe(screen.getByLabelText('Token')))
+  rerender(card(true, true))
+  rerender(card(true, false))
+  await vi.waitFor(() => expect(screen.queryByLabelText('Token')).toBeNull())
+  expect(document.activeElement).toBe(screen.getByLabelText('Card'))
+})
+
 test('the focus comes back at once from a list and a dialog that fade out', async () => {
   const list = (
     <Combobox items={['main', 'fix']}>

@@ -39,7 +39,8 @@ function ConnectionRow({ type, logo, description, ...connection }: ConnectionRow
   const { displayName } = ISSUE_PROVIDER_META[type]
   const { problem } = connection
   return (
-    <li className="flex items-center gap-3 rounded-panel border p-3">
+    // Whoever presses Enter once more must not disconnect what they have just connected.
+    <li data-takes-focus tabIndex={-1} className="flex items-center gap-3 rounded-panel border p-3">
       <AgentLogo logo={getIconMarkup(logo) ?? ''} alt="" className="size-8" />
       <div className="min-w-0 flex-1">
         <div className="font-medium">{displayName}</div>
@@ -80,7 +81,8 @@ function ConnectionButton({
   }
   if (isConnected) {
     return (
-      <IconButton label={`Disconnect ${name}`} variant="outline" onClick={onDisconnect}>
+      // With the key it is another element than the button for connecting, and does not keep the focus of that one.
+      <IconButton key="disconnect" label={`Disconnect ${name}`} variant="outline" onClick={onDisconnect}>
         {problem ? <TriangleAlert className="text-destructive" /> : <Check className="text-status-completed" />}
       </IconButton>
     )
