@@ -4,8 +4,11 @@ import { getDevServers } from '../../agents/terminals/index.ts'
 import { all, db } from '../../core/db/index.ts'
 import { taskManager } from '../tasks/index.ts'
 
-/** The person waits for the answer, and mostly there is nothing to tell. On Windows, PowerShell alone can take 2 s. */
-const PATIENCE_MS = process.platform === 'win32' ? 4000 : 1000
+/**
+ * The person waits for the answer, and mostly there is nothing to tell. But a busy machine can take seconds for it, as
+ * PowerShell does on Windows, and without it a program would end without a question.
+ */
+const PATIENCE_MS = 4000
 
 /**
  * Names the terminals in which a program runs that would end with these tasks, or with Tolvan if no tasks are given.
