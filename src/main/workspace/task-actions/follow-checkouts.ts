@@ -10,33 +10,33 @@ const inTurn = createTurns()
 
 /** Keeps in each task's row which branch is checked out in its folder, while the task is live. */
 export function followCheckouts(): void {
-  taskManager.hooks.on('task:provisioned', ({ taskId, workspaceId }) => noteBranch(workspaceId, () => [taskId]))
-  gitWatcherRegistry.on('workspace:changed', ({ projectId, workspaceId, kind }) => {
-    const isThere = (taskId: string) => taskManager.getWorkspaceId(taskId) === workspaceId
-    return kind === 'head'
-      ? noteBranch(workspaceId, () => taskManager.getActiveTaskIds(projectId).filter(isThere))
-      : undefined
-  })
+  taskManager.hooks.on('task:provisioned', ({ projectId, workspaceId, taskId }) =>
+    noteBranch(projectId, workspaceId, taskId),
+  )
+  gitWatcherRegistry.on('workspace:changed', ({ projectId, workspaceId, kind }) =>
+    kind === 'head' ? noteBranch(projectId, workspaceId) : undefined,
+  )
 }
 
-/** In turn, since an earlier reading could otherwise end last. */
-function noteBranch(workspaceId: string, getTaskIds: () => string[]): Promise<void> {
+/** In turn, since an earlier reading could otherwise end last. `newTaskId` is a task that is just becoming live. */
+function noteBranch(projectId: string, workspaceId: string, newTaskId?: string): Promise<void> {
   return inTurn(workspaceId, async () => {
     const workspace = resolveWorkspace(workspaceId)
     const checkedOutBranch = await workspace?.git.getCurrentBranch()
     // During a rebase there is none, and the task still belongs to the one before.
     if (!workspace || !checkedOutBranch) return
-    const taskIds = getTaskIds()
+    const isThere = (taskId: string) => taskManager.getWorkspaceId(taskId) === workspaceId
+    const taskIds = new Set(taskManager.getActiveTaskIds(projectId).filter(isThere))
+    if (newTaskId !== undefined) taskIds.add(newTaskId)
     for (const taskId of taskIds) noteCheckout(taskId, checkedOutBranch)
-    const isOwn = taskIds.some(taskId => findTask(taskId)?.taskBranch === checkedOutBranch)
+    const owners = [...taskIds].map(findTask).filter(task => task?.taskBranch === checkedOutBranch)
+    // The task of a stranger's branch can have joined one of the person's own in this folder.
+    const isOwn = owners.some(task => !task?.isStrangers || workspace.isForStrangers)
     await holdBackVisitor(workspace, isOwn ? undefined : checkedOutBranch)
   })
 }
 
-/**
- * Holds the folder back while an agent or the person has checked out a stranger's branch there. That of the task itself is
- * known since the folder was opened.
- */
+/** Holds the folder back while an agent or the person has checked out a stranger's branch there. */
 async function holdBackVisitor(workspace: TaskWorkspace, branch: string | undefined): Promise<void> {
   const before = isHeldBack(workspace)
   await noteVisitor(workspace, branch)

@@ -35,6 +35,8 @@ export interface TaskWorkspace {
   readonly type: WorkspaceType
   /** Whether a stranger's commits are checked out there at the moment. */
   readonly isStrangers: boolean
+  /** Whether it was opened for a task with a stranger's commits. Then it counts as theirs, whatever is checked out. */
+  readonly isForStrangers: boolean
   /** Runs commands on the folder's machine, but not in the folder. */
   readonly ctx: IExecutionContext
   readonly fs: IFileSystem

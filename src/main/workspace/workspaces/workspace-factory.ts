@@ -54,6 +54,7 @@ export function createWorkspaceFactory(id: string, type: WorkspaceType, context:
         get isStrangers() {
           return hasStrangersCommits({ id, isStrangers })
         },
+        isForStrangers: isStrangers,
         ctx,
         fs,
         git,
