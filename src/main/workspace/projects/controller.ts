@@ -8,6 +8,7 @@ import { db, first, run } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { isFolder } from '../../host/fs/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
+import { readProjectSettings } from '../workspaces/index.ts'
 import { deleteProject } from './delete-project.ts'
 import { isMissingOnHost } from './open-project.ts'
 import { projectManager } from './project-manager.ts'
@@ -42,13 +43,13 @@ export const projectController = createRPCController({
   async getProjectSettings(projectId: string): Promise<ProjectSettings> {
     const project = projectManager.getProject(projectId)
     if (!project) throw new Error(`Project ${projectId} not found`)
-    return project.settings.get()
+    return readProjectSettings(project)
   },
   /** Throws for a malformed file, since whoever changes the settings must not start from the defaults. */
   async getValidSettings(projectId: string): Promise<ProjectSettings> {
     const project = projectManager.getProject(projectId)
     if (!project) throw new Error(`Project ${projectId} not found`)
-    return project.settings.getValid()
+    return readProjectSettings(project, await project.settings.getValid())
   },
   getProjectMeta,
   getAllTags,

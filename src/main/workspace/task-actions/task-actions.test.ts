@@ -350,6 +350,14 @@ test("a stranger's branch in the project's own folder brings no commands and fil
   await terminals.createTerminal({ id: 'shell', projectId: project.id, taskId: 'second', name: 'Shell' })
   await vi.waitFor(() => expect(existsSync(join(root, 'ours'))).toBe(true))
   expect(existsSync(join(root, 'theirs'))).toBe(false)
+
+  // The settings show what counts, and what is changed there counts at once.
+  const settings = await projectController.getValidSettings(project.id)
+  expect(settings).toMatchObject({ shellSetup: ours, scripts: { run: ours } })
+  const changed = { ...settings, tmux: true, scripts: { ...settings.scripts, run: 'npm start' } }
+  expect(await projectController.updateProjectSettings(project.id, changed)).toMatchObject({ success: true })
+  expect(await readScripts('here')).toEqual({ run: 'npm start' })
+  expect(await projectController.getProjectSettings(project.id)).toMatchObject({ shellSetup: ours, tmux: true })
 })
 
 test("an agent that could run a stranger's files waits, and starts anyway with the prompt that it was given", async () => {
