@@ -365,7 +365,7 @@ export abstract class ConversationSessions implements IConversationProvider {
     const isInOrder = signal === 'SIGINT' || (exitCode !== undefined && !hasFailed(exitCode))
     this.support.states.note(run.conversation.id, isCutOff ? 'cut-off' : isInOrder ? 'exited' : 'crashed')
     // With an id, the agent can tell by itself whether there is a session.
-    if (!isCutOff && !run.usedId && isFailedStart(run.agent, this.#describeEnd(ended))) {
+    if (!run.usedId && isFailedStart(run.agent, this.#describeEnd(ended), isCutOff)) {
       this.support.ownSessions.noteFailedStart(run.conversation.id)
     }
   }

@@ -74,9 +74,13 @@ export function hasFoundSession({ isResuming }: AgentRun, { exitCode, ranMs, use
   return isResuming && usedId !== undefined && isKnown && !endedAtOnce(exitCode, ranMs)
 }
 
-/** Whether the agent has ended before it could begin a session. */
-export function isFailedStart({ isResuming }: AgentRun, { exitCode, ranMs, hasOnlyAsked }: Ended): boolean {
-  return !isResuming && (hasOnlyAsked || endedAtOnce(exitCode, ranMs))
+/** Whether the agent has ended before it could begin a session. `isCutOff` is true if it did not end by itself. */
+export function isFailedStart(
+  { isResuming }: AgentRun,
+  { exitCode, ranMs, hasOnlyAsked }: Ended,
+  isCutOff = false,
+): boolean {
+  return !isResuming && (hasOnlyAsked || (!isCutOff && endedAtOnce(exitCode, ranMs)))
 }
 
 /** What the next run does differently if the agent has refused its id. */
