@@ -191,7 +191,7 @@ test('a run that cannot start its agent says why, and leaves no conversation', a
     [{ taskId: 'old' }, /task "old" is archived/],
     [{ taskId: 'moved', projectId: moved.id }, /^The project "moved" could not be opened: /],
     [{ provider: 'amp' }, /^Amp is not installed/],
-    [{ taskId: 'theirs' }, /^A stranger wrote this, .* Press "Run" in the task to allow that\.$/],
+    [{ taskId: 'theirs' }, /^A stranger wrote this, .* To let it start all the same, press "Run" in the task\.$/],
   ]
   for (const [input, reason] of failures) {
     const { id } = await create(input)

@@ -65,7 +65,7 @@ export async function createConversation(params: CreateConversationParams): Prom
   const started = await task.conversations.startSession(conversation, params.initialSize, false, params.initialPrompt)
   // Each run is a conversation of its own, and nobody may see that it waits.
   if (!started.success && params.automationId) {
-    throw new Error(`${started.error.message} Press "Run" in the task to allow that.`)
+    throw new Error(`${started.error.message} To let it start all the same, press "Run" in the task.`)
   }
   telemetryService.capture('conversation_created', {
     provider,
