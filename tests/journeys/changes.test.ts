@@ -83,6 +83,30 @@ test('closed sections stay closed when the window grows, and open ones share the
   await page.getByRole('region', { name: 'Staged' }).getByRole('button', { name: 'Staged' }).click()
 })
 
+test('in a low window, the first file is in sight until somebody writes a message', async () => {
+  const { page } = tolvan
+  work.write({ 'low.txt': '' })
+  const changed = page.getByRole('region', { name: 'Changed' })
+  const file = changed.getByTitle('low.txt', { exact: true })
+  const message = changed.getByPlaceholder('Commit message')
+  const description = changed.getByPlaceholder('Description')
+  await page.setViewportSize({ width: 1280, height: 350 })
+  await waitFor('the file to be in sight', async () => {
+    const [above, below] = await Promise.all([file, message].map(element => element.boundingBox()))
+    return above && below && above.y + above.height <= below.y
+  })
+  await picture('low')
+  await message.click()
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('Why')
+  await file.focus()
+  expect(await description.inputValue()).toBe('Why')
+  expect(await description.isVisible()).toBe(true)
+  await description.fill('')
+  await page.setViewportSize({ width: 1280, height: 1000 })
+  rmSync(join(work.path, 'low.txt'))
+})
+
 test('files are staged and committed, and a commit that fails keeps its message', async () => {
   const { page } = tolvan
   const changed = page.getByRole('region', { name: 'Changed' })

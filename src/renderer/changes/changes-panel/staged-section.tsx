@@ -24,7 +24,7 @@ export const StagedSection = observer(() => {
     changesView.clearStagedSelection()
   }
   return (
-    <section aria-label="Staged" className="flex h-full flex-col">
+    <section aria-label="Staged" className="@container-size flex h-full flex-col">
       <SectionHeader
         label="Staged"
         count={changes.length}

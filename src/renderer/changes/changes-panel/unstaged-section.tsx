@@ -49,7 +49,7 @@ export const UnstagedSection = observer(() => {
   }
 
   return (
-    <section aria-label="Changed" className="flex h-full flex-col">
+    <section aria-label="Changed" className="@container-size flex h-full flex-col">
       <SectionHeader
         label="Changed"
         count={changes.length}

@@ -2,7 +2,7 @@ import { observer } from 'mobx-react-lite'
 import { useRef, useState, type KeyboardEvent } from 'react'
 
 import { askForFocus, useAskedFocus, useKeyboardReport } from '../../core/focus/index.ts'
-import { Input, SplitButton, Textarea } from '../../core/ui/index.ts'
+import { cn, Input, SplitButton, Textarea } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import type { CommitAction, FormSection } from '../../stores/diff-view/index.ts'
 import { CommitStatusRow } from './commit-status-row.tsx'
@@ -47,10 +47,13 @@ export const CommitCard = observer(({ section }: { section: FormSection }) => {
     button.current?.click()
   }
   return (
-    // In a low section, the description gives way first. The button and the first file always stay in sight.
+    // In a low section, the description gives way to the first files until somebody writes here.
     <div
       ref={form}
-      className="sticky bottom-0 z-2 flex min-h-33.5 shrink flex-col gap-2 bg-background p-3 *:shrink-0 [@media(height<700px)]:min-h-31.5 [@media(height<700px)]:pt-1"
+      className={cn(
+        'group/card sticky bottom-0 z-2 flex min-h-33.5 shrink flex-col gap-2 bg-background p-3 *:shrink-0 [@media(height<700px)]:min-h-31.5 [@media(height<700px)]:pt-1',
+        !commit.description && '[@container(height<250px)]:not-focus-within:min-h-auto',
+      )}
       onKeyDown={onKeyDown}
     >
       <Input
@@ -64,7 +67,10 @@ export const CommitCard = observer(({ section }: { section: FormSection }) => {
       <Textarea
         aria-label="Description"
         placeholder="Description"
-        className="max-h-40 min-h-8.5 shrink!"
+        className={cn(
+          'max-h-40 min-h-8.5 shrink!',
+          !commit.description && '[@container(height<250px)]:group-not-focus-within/card:hidden',
+        )}
         disabled={!isIdle}
         value={commit.description}
         onChange={event => write(() => commit.setDescription(event.target.value))}
