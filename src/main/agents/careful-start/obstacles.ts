@@ -11,17 +11,17 @@ export function describeObstacle(obstacle: Obstacle, name: string): string {
         `Version ${obstacle.firstVersion} or later asks first: update it and try again.`,
       )
     case 'own-options':
-      return tell(`${name} with your own options`, 'Without them in its settings it asks first.')
+      return tell(`${name} with your own options`, 'It asks first if you remove these in its settings.')
     case 'own-plugins':
       return tell(`${name} with your own plugins`)
     case 'not-installed':
       return `${name} was not found, and a stranger's program could start in its place. Install ${name} and try again.`
     case 'version-manager':
-      return tell(`your version manager for ${name}`, 'Installed without one it asks first.')
+      return tell(`your version manager for ${name}`, `${name} asks first if it is installed without one.`)
     case 'settings-of-branch':
-      return tell(`${name} with their settings for it`)
+      return tell(`${name} with their settings`)
     case 'no-sandbox':
-      return `A stranger wrote this, and this system forbids the sandbox in which ${name} runs commands here.`
+      return tell(name, 'This system forbids the sandbox that would make this safe.')
     case 'git-filter':
       return tell(`the git filter for ${obstacle.file}`)
     case 'unable':

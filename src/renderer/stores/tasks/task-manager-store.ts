@@ -57,7 +57,7 @@ export class TaskManagerStore {
         if (projectId !== this.projectId) return
         toast({
           title: 'The folder of a deleted task is still there',
-          description: `${withVisibleMarks(folder)}\n\nIt could not be removed (${reason}). End what uses it before you try again. Everything in it will be lost then.`,
+          description: `${withVisibleMarks(folder)}\n\nIt could not be removed (${reason}). Close the programs that use it and try again. That deletes everything in it.`,
           variant: 'destructive',
           action: { label: 'Try again', onClick: () => this.#removeLeftFolder(taskId) },
           isLasting: true,

@@ -29,8 +29,7 @@ export const StrangersNotice = observer(() => {
   return (
     <NoticeLine>
       <span>
-        A stranger wrote this. So nothing runs here by itself but agents that ask first, and your private files are not
-        copied.
+        A stranger wrote this. Only agents that ask first start by themselves, and your private files are not copied.
       </span>
       <Tooltip>
         <TooltipTrigger
