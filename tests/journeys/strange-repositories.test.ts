@@ -440,7 +440,6 @@ test("an agent that could run a stranger's files without asking waits for the pe
 
   await page.getByRole('button', { name: 'Run', exact: true }).click()
   await page.getByText('A stranger wrote this.').waitFor({ state: 'detached' })
-  await page.getByRole('button', { name: 'Try again' }).click()
   await waitFor('the other agent', () => readFileSync(ran, 'utf8') === 'ran\nran\nran\n')
 })
 

@@ -10,13 +10,16 @@ import { useProvisionedTask } from '../../parts/task-context/index.ts'
 
 /** Shown for a stranger's pull request until the person allows the project's commands there. */
 export const StrangersNotice = observer(() => {
-  const { taskId, workspace } = useProvisionedTask()
+  const { taskId, workspace, conversations } = useProvisionedTask()
   const [isRunning, setIsRunning] = useState(false)
   if (!workspace.isHeldBack) return null
   const run = async () => {
     setIsRunning(true)
     try {
       const leftOut = await workspace.allowCommands(taskId)
+      for (const conversation of conversations.conversations.values()) {
+        if (conversation.isHeldBack) conversation.connect()
+      }
       if (leftOut.length === 0) return
       const description = `Here git would put them into the next commit: ${nameSome(leftOut)}`
       toast({ title: 'Not all private files were copied', description, variant: 'destructive', isLasting: true })
@@ -40,7 +43,9 @@ export const StrangersNotice = observer(() => {
           <Play />
           {isRunning ? 'Running…' : 'Run'}
         </TooltipTrigger>
-        <TooltipContent>Copy the project’s private files here and run its setup script</TooltipContent>
+        <TooltipContent>
+          Copy the project’s private files here, run its setup script, and let agents start as usual
+        </TooltipContent>
       </Tooltip>
     </NoticeLine>
   )
