@@ -6,11 +6,12 @@ import { createUnprovisionedTask, createUnregisteredTask } from '../tasks/task-s
 import { appState, applyHistoryEntry, getRegisteredTaskData, getTaskView } from './index.ts'
 
 const setActiveTab = vi.fn()
+const visit = vi.fn()
 const tabManager = { resolvedTabs: [{ kind: 'file', tabId: 'open' }], setActiveTab }
 const tasks = new Map<string, object>([
   ['new', createUnregisteredTask({ name: 'New' } as Task)],
   ['idle', createUnprovisionedTask({ name: 'Idle' } as Task)],
-  ['busy', { state: 'provisioned', data: { name: 'Busy' }, provisionedTask: { taskView: { tabManager } } }],
+  ['busy', { state: 'provisioned', data: { name: 'Busy' }, provisionedTask: { taskView: { tabManager, visit } } }],
 ])
 
 beforeEach(() => {
@@ -28,7 +29,7 @@ test('an accessor returns undefined when a store on the way is missing', () => {
     undefined,
     undefined,
   ])
-  expect(getTaskView('open', 'busy')).toEqual({ tabManager })
+  expect(getTaskView('open', 'busy')).toEqual({ tabManager, visit })
   expect(getRegisteredTaskData('open', 'new')).toBeUndefined()
   expect(getRegisteredTaskData('open', 'idle')).toEqual({ name: 'Idle' })
 })
@@ -45,6 +46,7 @@ test('going back shows the place with its earlier parameters', () => {
   expect(setActiveTab).not.toHaveBeenCalled()
   history.back(applyHistoryEntry)
   expect(setActiveTab).toHaveBeenCalledWith('open')
+  expect(visit).toHaveBeenCalledWith('main')
   expect(navigation.viewParamsStore.task).toEqual({ projectId: 'open', taskId: 'busy' })
   history.back(applyHistoryEntry)
   history.back(applyHistoryEntry)

@@ -12,6 +12,9 @@ export function applyHistoryEntry(entry: HistoryEntry): void {
   const { projectId, taskId, tabId } = entry
   navigation.navigate('task', { projectId, taskId })
   // The tab may have been closed in the meantime.
-  const tabs = getTaskView(projectId, taskId)?.tabManager
-  if (tabs?.resolvedTabs.some(tab => tab.tabId === tabId)) tabs.setActiveTab(tabId)
+  const taskView = getTaskView(projectId, taskId)
+  const tab = taskView?.tabManager.resolvedTabs.find(each => each.tabId === tabId)
+  if (!taskView || !tab || tab.isActive) return
+  taskView.tabManager.setActiveTab(tabId)
+  taskView.visit('main')
 }

@@ -47,8 +47,10 @@ function openResult({ kind, id, projectId, taskId }: SearchResult): boolean {
   else if (kind === 'task') navigation.navigate('task', { projectId, taskId: id })
   else if (!taskId) return false
   else {
-    getTaskView(projectId, taskId)?.tabManager.openConversation(id)
+    const taskView = getTaskView(projectId, taskId)
+    taskView?.tabManager.openConversation(id)
     navigation.navigate('task', { projectId, taskId })
+    taskView?.visit('main')
   }
   return true
 }

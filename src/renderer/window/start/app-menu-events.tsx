@@ -13,6 +13,7 @@ import {
 } from '#shared/events.ts'
 
 import { commandRegistry } from '../../core/commands/index.ts'
+import { isAskedFor } from '../../core/focus/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { events } from '../../core/rpc/index.ts'
 import { getTaskView } from '../../stores/app-state/index.ts'
@@ -28,12 +29,15 @@ async function showConversation(
   conversationId: string,
   signal: AbortSignal,
 ): Promise<void> {
-  const findTabs = () => {
-    const tabs = getTaskView(projectId, taskId)?.tabManager
-    return tabs?.conversations.conversations.has(conversationId) ? tabs : undefined
+  const findView = () => {
+    const taskView = getTaskView(projectId, taskId)
+    return taskView?.tabManager.conversations.conversations.has(conversationId) ? taskView : undefined
   }
-  await when(() => findTabs() !== undefined, { timeout: TAB_PATIENCE_MS, signal })
-  findTabs()?.openConversation(conversationId)
+  await when(() => findView() !== undefined, { timeout: TAB_PATIENCE_MS, signal })
+  const taskView = findView()
+  taskView?.tabManager.openConversation(conversationId)
+  // The person may have gone on elsewhere while the task was being set up.
+  if (isAskedFor('task')) taskView?.visit('main')
 }
 
 /** Shows the settings' tab with the version, which says how the check goes. */

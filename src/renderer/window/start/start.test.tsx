@@ -42,11 +42,12 @@ test('a failed start shows the reason and deletes no saved state', async () => {
   document.body.innerHTML = ''
 })
 
-test('a notification shows its conversation as soon as its task is live', () => {
+test('a notification leads to its conversation as soon as its task is live', async () => {
   views.task = { MainPanel: () => null }
   const conversations = observable.map<string, object>()
   const openConversation = vi.fn()
-  const taskView = { tabManager: { conversations: { conversations }, openConversation } }
+  const visit = vi.fn()
+  const taskView = { tabManager: { conversations: { conversations }, openConversation }, visit }
   const tasks = new Map([['t', { provisionedTask: { taskView } }]])
   Object.assign(appState, { projects: { projects: new Map([['p', { taskManager: { tasks } }]]) } })
   const { unmount } = render(<AppMenuEvents />)
@@ -56,7 +57,9 @@ test('a notification shows its conversation as soon as its task is live', () => 
   send('notification:focus-task', { projectId: 'p', taskId: 't', conversationId: 'never' })
   expect(openConversation).not.toHaveBeenCalled()
   runInAction(() => conversations.set('c', {}))
-  return vi.waitFor(() => expect(openConversation).toHaveBeenCalledExactlyOnceWith('c')).finally(unmount)
+  await vi.waitFor(() => expect(visit).toHaveBeenCalledExactlyOnceWith('main'))
+  expect(openConversation).toHaveBeenCalledExactlyOnceWith('c')
+  unmount()
 })
 
 test('the menu opens the settings, even over the greeting after the first start', () => {
