@@ -3,6 +3,7 @@ import { useState } from 'react'
 
 import { nameSome } from '#shared/name-some.ts'
 
+import { stopAsking, useAskedFocus } from '../../core/focus/index.ts'
 import { useWorkMode } from '../../core/settings/index.ts'
 import {
   cn,
@@ -99,6 +100,8 @@ const GitChanges = observer(() => {
   )
   const { formSection } = changesView
   const hasCard = formSection !== undefined && expanded[formSection]
+  // There is nothing to commit. The form that comes with an agent's next change must not take the keyboard.
+  useAskedFocus('commit-message', formSection ? undefined : 'nothing', stopAsking)
   return (
     <div className="flex h-full flex-col">
       <ResizablePanelGroup
