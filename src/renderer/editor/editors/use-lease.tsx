@@ -3,6 +3,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { errorMessage } from '#shared/error-message.ts'
 
 import { FailedState } from '../../core/ui/index.ts'
+import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import type { Lease, MonacoPool } from './monaco-pool.ts'
 
 interface Borrowed<Editor> {
@@ -47,6 +48,7 @@ interface EditorPlaceProps extends Borrowed<{ layout(): void }> {
 }
 
 export function EditorPlace({ lease, failure, retry, isLoading }: EditorPlaceProps) {
+  const { taskView } = useProvisionedTask()
   const place = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     if (!lease) return
@@ -59,7 +61,12 @@ export function EditorPlace({ lease, failure, retry, isLoading }: EditorPlacePro
     <div className="relative size-full">
       <div ref={place} className="size-full" />
       {(isLoading || !lease) && (
-        <p role="status" className="absolute inset-0 animate-late p-4 text-foreground-passive">
+        <p
+          role="status"
+          className="absolute inset-0 animate-late p-4 text-foreground-passive"
+          // A click into the text that is still loading.
+          onPointerDown={() => taskView.visit('main')}
+        >
           Loading…
         </p>
       )}
