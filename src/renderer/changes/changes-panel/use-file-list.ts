@@ -17,7 +17,10 @@ export function useFileList(group: 'disk' | 'staged') {
       tabManager.openDiffPreview(uncommittedTarget(path, group), status)
       if (isByKey) askForFocus(`change in ${path}`)
     },
-    onDoubleClickChange: ({ path, status }: FileChange) => tabManager.openDiff(uncommittedTarget(path, group), status),
+    onDoubleClickChange: ({ path, status }: FileChange) => {
+      tabManager.openDiff(uncommittedTarget(path, group), status)
+      askForFocus(`change in ${path}`)
+    },
     onPrefetch: ({ path }: FileChange) => prefetch(path),
   }
 }

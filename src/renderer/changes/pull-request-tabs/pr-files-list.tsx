@@ -41,7 +41,10 @@ export const PrFilesList = observer(({ pr }: { pr: PullRequest }) => {
         tabManager.openDiffPreview(targetOf(change), change.status)
         if (isByKey) askForFocus(`change in ${change.path}`)
       }}
-      onDoubleClickChange={change => tabManager.openDiff(targetOf(change), change.status)}
+      onDoubleClickChange={change => {
+        tabManager.openDiff(targetOf(change), change.status)
+        askForFocus(`change in ${change.path}`)
+      }}
       onPrefetch={({ path }) => mergeBase && prefetch(path)}
     />
   )

@@ -100,7 +100,7 @@ export const FileTreeRow = observer(({ view, node, tabIndex }: FileTreeRowProps)
         view.dropTargetPath === path && 'bg-accent-soft inset-ring inset-ring-accent',
       )}
       onClick={event => !isRenaming && view.click(node, event)}
-      onDoubleClick={() => !isFolder && !isRenaming && tabManager.openFile(path)}
+      onDoubleClick={() => !isFolder && !isRenaming && view.edit(path)}
       onKeyDown={event => {
         if (event.key !== 'Enter' && event.key !== ' ') return
         event.preventDefault()

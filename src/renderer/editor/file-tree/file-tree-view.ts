@@ -118,6 +118,13 @@ export class FileTreeView {
     else this.task.taskView.tabManager.openFilePreview(node.path)
   }
 
+  /** Opens a file, and moves the keyboard there. */
+  edit(path: string): void {
+    const { taskView } = this.task
+    taskView.tabManager.openFile(path)
+    taskView.visit('main')
+  }
+
   click(node: FileNode, { shiftKey, ctrlKey, metaKey }: PressedKeys): void {
     const { path } = node
     const anchor = this.#lastClickedPath

@@ -73,7 +73,7 @@ export const SearchResults = observer(({ view, scroller }: SearchResultsProps) =
 })
 
 function SearchResult({ view, node }: { view: FileTreeView; node: FileNode }) {
-  const { openFile, openFilePreview } = view.task.taskView.tabManager
+  const { openFilePreview } = view.task.taskView.tabManager
   const content = (
     <>
       <NodeIcon node={node} />
@@ -89,7 +89,7 @@ function SearchResult({ view, node }: { view: FileTreeView; node: FileNode }) {
       title={node.path}
       className={`${look} transition-colors hover:bg-hover focus-visible:-outline-offset-2`}
       onClick={() => openFilePreview(node.path)}
-      onDoubleClick={() => openFile(node.path)}
+      onDoubleClick={() => view.edit(node.path)}
     >
       {content}
     </button>

@@ -8,7 +8,7 @@ const MAX_ZOOM = 5
 
 /** An image that can be zoomed. */
 export function ImageView({ path, source }: { path: string; source: string }) {
-  const zoom = useZoom(MIN_ZOOM, MAX_ZOOM)
+  const zoom = useZoom(path, MIN_ZOOM, MAX_ZOOM)
   const name = lastName(path)
   return (
     <div className="flex size-full flex-col">
