@@ -28,9 +28,10 @@ const VERSION_TIMEOUT_MS = 5000
 export async function readClaudeVersion(
   [program = '', ...args]: string[],
   ctx: IExecutionContext,
+  timeout = VERSION_TIMEOUT_MS,
 ): Promise<string | undefined> {
   try {
-    const { stdout } = await ctx.exec(program, [...args, '--version'], { timeout: VERSION_TIMEOUT_MS })
+    const { stdout } = await ctx.exec(program, [...args, '--version'], { timeout })
     return /^(\d+\.\d+\.\d+) \(Claude Code\)/.exec(stdout)?.[1]
   } catch {
     return undefined
