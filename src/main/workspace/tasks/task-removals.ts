@@ -116,6 +116,7 @@ export class TaskRemovals {
     const rest = await removeFolderAndBranch(project, { ...removal, taskBranch }, circumstances)
     const [left] = failures
     if (!left || !isDeleted || removal.folder === undefined) return { rest }
+    // Without a rest, the branch is gone already.
     return { rest: { ...(rest ?? { ...removal, isOwnBranch: false }), folder: left.folder }, left }
   }
 }

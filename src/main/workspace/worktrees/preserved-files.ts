@@ -41,21 +41,16 @@ export async function findPreservedFiles({ git, files, host }: Tools, search: Se
     hashReadableFiles(git, repoPath, matches),
   ])
   const safe = hashed.filter(({ path }) => !withParents(path).some(part => links.has(part)))
-  const theirs =
-    safe.length > 0
-      ? await findStrangersFiles(
-          git,
-          repoPath,
-          safe.map(({ path }) => path),
-        )
-      : new Set<string>()
+  const theirs = await findStrangersFiles(git, repoPath, safe)
   return safe.filter(({ path }) => !theirs.has(path))
 }
 
 /** While a stranger's branch is checked out in the main checkout, the files that git tracks there are theirs. */
-async function findStrangersFiles(git: GitRunner, repoPath: string, paths: string[]): Promise<Set<string>> {
+async function findStrangersFiles(git: GitRunner, repoPath: string, found: OwnFile[]): Promise<Set<string>> {
+  if (found.length === 0) return new Set()
   const branch = (await git(['-C', repoPath, 'branch', '--show-current'])).stdout.trim()
   if (branch === '' || !(await isStrangersBranch(git, { type: 'local', branch }))) return new Set()
+  const paths = found.map(({ path }) => path)
   return new Set(splitNul(await onPaths(git, ['-C', repoPath, 'ls-files', '-z'], paths)))
 }
 
