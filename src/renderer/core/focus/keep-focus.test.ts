@@ -74,6 +74,12 @@ test('a field that is disabled for a while gets the focus back, and one that the
   expect(later()).toBe($('#message'))
   message.blur()
   expect(later()).toBe(document.body)
+  // Also if something else is gone by then.
+  $('#b button').focus()
+  remove('#b')
+  message.focus()
+  message.blur()
+  expect(later()).toBe(document.body)
 })
 
 test('if it stays disabled, the nearest element has the focus until then, or until a key is pressed', () => {
