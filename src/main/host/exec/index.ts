@@ -1,9 +1,9 @@
 export { GIT_EXECUTABLE } from './git-executable.ts'
 export {
+  carefulGitVariables,
   MISSING_FOLDER,
   READING_GIT_OPTIONS,
   readFilters,
-  variablesWithoutHooks,
   withoutHooks,
   type ContextPlace,
 } from './git-options.ts'
