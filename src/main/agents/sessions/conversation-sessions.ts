@@ -101,7 +101,6 @@ export abstract class ConversationSessions implements IConversationProvider {
       runOnDemand: ended => ({
         run: {
           ...ended.run,
-          size: ended.size,
           agent: runOnDemand(ended.run.agent, this.#describeEnd(ended)),
           isReturning: false,
           isOnDemand: true,
