@@ -113,7 +113,6 @@ mkdir -p ~/.local/bin && cd ~/.local/bin || exit
 printf '#!/bin/sh\necho codex 1.2.3' >codex; chmod +x codex`
 
 test("where only root may install programs for everybody, npm uses the person's own folder", async () => {
-  expectLogged(/\[DependencyManager\] Install failed/)
   vi.stubEnv('HOME', folder)
   vi.stubEnv('PATH', `${process.env.PATH}:${folder}/.local/bin`)
   addProgram('npm', REFUSES_WITHOUT_ROOT)
@@ -288,7 +287,6 @@ test('an SSH host has programs of its own, which are known only while it can be 
 })
 
 test('an installer that waits for a password is ended', async () => {
-  expectLogged(/\[DependencyManager\] Install failed/)
   vi.useFakeTimers()
   const installer = new TestProgram('i')
   const kill = vi.spyOn(installer, 'kill')

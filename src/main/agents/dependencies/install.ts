@@ -86,7 +86,6 @@ export async function waitForInstall(session: IPtySession): Promise<InstallOutco
     log.info('[DependencyManager] Install succeeded')
     return ok(readLastLines(output))
   }
-  log.error('[DependencyManager] Install failed', { exitCode, output: output.trim() })
   return err(describeFailure(exitCode, output))
 }
 
