@@ -1,5 +1,4 @@
 import { runInAction } from 'mobx'
-import type { IDisposable } from 'monaco-editor/editor'
 
 import { errorMessage } from '#shared/error-message.ts'
 import { gitRefToString, type GitRef, type GitText } from '#shared/git.ts'
@@ -45,7 +44,7 @@ export class GitModel {
   /** The text is empty if the file does not exist. */
   getTextModel(monaco: Monaco): TextModel | undefined {
     if (this.#text === undefined) return undefined
-    this.#model ??= tellColoursLate(makeTextModel(monaco, this.#text, this.file.filePath, this.uri))
+    this.#model ??= makeTextModel(monaco, this.#text, this.file.filePath, this.uri)
     return this.#model
   }
 
@@ -78,18 +77,6 @@ export class GitModel {
       }
     })
   }
-}
-
-/**
- * Works around a timing problem of the diff editor. It draws deleted lines again once the whole text is coloured, which
- * it checks at each token event. The last event comes a moment too early, so the lines would stay without colours. The
- * event is therefore delayed.
- */
-function tellColoursLate(model: TextModel): TextModel {
-  type Listener = (event: unknown) => void
-  const { onDidChangeTokens } = model as TextModel & { onDidChangeTokens: (listener: Listener) => IDisposable }
-  const value = (listener: Listener) => onDidChangeTokens(event => queueMicrotask(() => listener(event)))
-  return Object.defineProperty(model, 'onDidChangeTokens', { value })
 }
 
 async function readText({ projectId, workspaceId, filePath }: FileAddress, ref: GitRef): Promise<GitText> {
