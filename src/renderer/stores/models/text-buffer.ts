@@ -13,8 +13,6 @@ export function makeTextModel(monaco: Monaco, text: string, filePath: string, ad
   const uri = monaco.Uri.parse(address).with({ authority: crypto.randomUUID() })
   const model = monaco.editor.createModel(text, getMonacoLanguageId(filePath), uri)
   model.setEOL(monaco.editor.EndOfLineSequence.LF)
-  const bracketColorizationOptions = { enabled: false, independentColorPoolPerBracketType: false }
-  model.updateOptions({ bracketColorizationOptions })
   return model
 }
 
