@@ -27,7 +27,7 @@ const focused = () => document.activeElement?.getAttribute('aria-label')
 const press = (key: string) =>
   act(() => void document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true })))
 const click = (name: string) =>
-  act(() => void screen.getByLabelText(name).dispatchEvent(new Event('pointerdown', { bubbles: true })))
+  act(() => void screen.getByLabelText(name).dispatchEvent(new Event('mousedown', { bubbles: true })))
 const ask = () => act(() => askForFocus('task'))
 
 beforeAll(keepFocus)

@@ -60,5 +60,5 @@ const FIELD = 'input, textarea, [contenteditable=true], [role=textbox]'
 export function isGoingOn({ type, target, key }: Event & { key?: string }): boolean {
   // Dialogs and menus only lie above the place.
   if (!(target instanceof Element) || !document.getElementById('root')?.contains(target)) return false
-  return type === 'pointerdown' || target.matches(FIELD) || /^(Tab|Enter| |Arrow.*)$/.test(key ?? '')
+  return type === 'mousedown' || target.matches(FIELD) || /^(Tab|Enter| |Arrow.*)$/.test(key ?? '')
 }

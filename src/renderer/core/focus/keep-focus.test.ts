@@ -99,7 +99,7 @@ test('if it stays disabled, the nearest element has the focus until then, or unt
   dispatchEvent(new KeyboardEvent('keydown'))
   button.disabled = false
   expect(later()).toBe($('#b input'))
-  dispatchEvent(new Event('pointerdown'))
+  document.dispatchEvent(new Event('mousedown'))
 })
 
 test('a view that replaces everything gets the focus once it has loaded, if the person uses the keyboard', () => {
@@ -118,7 +118,7 @@ test('a view that replaces everything gets the focus once it has loaded, if the 
 
 test('after a click on a button that goes, the focus returns to where the person was typing', () => {
   $('#message').focus()
-  dispatchEvent(new Event('pointerdown'))
+  document.dispatchEvent(new Event('mousedown'))
   $('#b button').focus()
   remove('#b')
   expect(later()).toBe($('#message'))

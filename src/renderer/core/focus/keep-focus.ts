@@ -35,7 +35,9 @@ export function keepFocus(): void {
     if (isKeyboardUsed) standIn = undefined
     if (isGoingOn(event)) stopAsking()
   }
-  for (const type of ['keydown', 'pointerdown']) addEventListener(type, note, { capture: true })
+  addEventListener('keydown', note, { capture: true })
+  // The window ignores the second press of some double clicks, which then means nothing here either.
+  document.addEventListener('mousedown', note, { capture: true })
   // The only event for a click in an embedded page. There is none for the keys that follow.
   addEventListener('blur', () => document.activeElement?.matches('[data-slot=browser-page]') && stopAsking())
   /** For a new view, which has replaced everything. With the mouse, the person would only wonder about the frame. */

@@ -65,7 +65,7 @@ export function EditorPlace({ lease, failure, retry, isLoading }: EditorPlacePro
           role="status"
           className="absolute inset-0 animate-late p-4 text-foreground-passive"
           // A click into the text that is still loading.
-          onPointerDown={() => taskView.visit('main')}
+          onMouseDown={() => taskView.visit('main')}
         >
           Loading…
         </p>

@@ -69,6 +69,7 @@ export function TabFrame({ tab, index, icon, label, tooltip, name, mark, onDoubl
             <Button
               variant="ghost"
               size="icon-xs"
+              data-again="always"
               aria-label={`Close ${name}`}
               className="relative z-1 opacity-0 group-hover/tab:opacity-100 focus-visible:opacity-100"
               onMouseDown={event => event.preventDefault()}
