@@ -41,9 +41,9 @@ export const GitStatusSection = observer(() => {
           {branchName ?? explainMissingBranch(fullStatus.data?.detachedHead)}
         </TooltipContent>
       </Tooltip>
-      {actions.hasUpstream ? <SyncButtons {...actions} /> : <PublishButton />}
       {/* Otherwise the form for the message has the same button. */}
       {taskView.diffView.commit.phase !== 'pushing' && <CancelPushButton />}
+      {actions.hasUpstream ? <SyncButtons {...actions} /> : <PublishButton />}
     </footer>
   )
 })

@@ -23,13 +23,14 @@ export const GitSyncButtons = observer(({ projectId, taskId }: { projectId: stri
   if (!git.hasUpstream) {
     return (
       <div className="flex gap-1">
-        <PublishButton className="flex-1" />
         <CancelPushButton />
+        <PublishButton className="flex-1" />
       </div>
     )
   }
   return (
     <div className="flex gap-1">
+      <CancelPushButton />
       <GitButton
         icon={RefreshCw}
         label="Fetch"
@@ -56,7 +57,6 @@ export const GitSyncButtons = observer(({ projectId, taskId }: { projectId: stri
         isRunning={git.isPushing}
         onClick={git.push}
       />
-      <CancelPushButton />
     </div>
   )
 })
