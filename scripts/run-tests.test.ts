@@ -6,8 +6,12 @@ import { join, resolve } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 
 const root = resolve(import.meta.dirname, '..')
-const CONFIG = `export default { test: { projects: [{ test: { name: 'main', include: ['*.test.ts'] } }] } }`
+const CONFIG = `export default { test: {
+  globalSetup: ${JSON.stringify(join(root, 'tests/support/newcomer.ts'))},
+  projects: [{ test: { name: 'main', include: ['*.test.ts'] } }],
+} }`
 const START = `
+import { execFileSync } from 'node:child_process'
 import { existsSync, writeFileSync } from 'node:fs'
 import { beforeAll, describe, test } from 'vitest'
 const fail = () => { throw new Error('fails') }
@@ -25,8 +29,11 @@ async function run(lines: string): Promise<{ code: number; end: string }> {
   symlinkSync(join(root, 'node_modules'), join(folder, 'node_modules'))
   writeFileSync(join(folder, 'vitest.config.mjs'), CONFIG)
   writeFileSync(join(folder, 'a.test.ts'), START + lines)
+  // Programs beside an agent that is installed for everybody.
+  for (const name of ['claude', 'tool']) writeFileSync(join(folder, name), '#!/bin/sh\n', { mode: 0o755 })
+  const options = { cwd: folder, env: { ...process.env, PATH: `${folder}:${process.env.PATH}` } }
   return new Promise(done =>
-    execFile(process.execPath, [join(root, 'scripts/run-tests.ts')], { cwd: folder }, (error, stdout) =>
+    execFile(process.execPath, [join(root, 'scripts/run-tests.ts')], options, (error, stdout) =>
       done({ code: error ? Number(error.code) : 0, end: stdout.slice(-400) }),
     ),
   )
@@ -57,6 +64,12 @@ test.each([
       test('a', () => { failOnce('x'); isReady = true }); test('b', () => { if (!isReady) fail() })`,
     code: 0,
     passed: 2,
+  },
+  {
+    what: 'a test that failed once and needs a program of the machine',
+    lines: `test('a', () => { execFileSync('tool'); failOnce('x') })`,
+    code: 0,
+    passed: 1,
   },
   { what: 'a file that does not load', lines: `test('a', () => {}); failOnce('x')`, code: 1, failed: 1 },
   {

@@ -40,7 +40,6 @@ beforeAll(async () => {
   const key = account.prepare(`SELECT value FROM service_values WHERE name = 'key'`).get()?.value
   const env = {
     PATH: `${home}/bin:${process.env.PATH}`,
-    SHELL: '/bin/sh',
     LOG_LEVEL: 'info',
     TOLVAN_ACCOUNT_URL: /keeps your account on this computer, at (\S+)/.exec(keeper.output)?.[1],
     TOLVAN_ACCOUNT_KEY: String(key),

@@ -20,7 +20,7 @@ let page: Page
 let root: string
 
 beforeAll(async () => {
-  tolvan = await launchTolvan({ windowPart: STORES_PART, env: { SHELL: '/bin/sh' } })
+  tolvan = await launchTolvan({ windowPart: STORES_PART })
   ;({ page } = tolvan)
   const projectId = await addProject(tolvan, join(folder, 'app'), 'app')
   const place = await createTask(tolvan, projectId, 'files', { initialConversation: undefined })

@@ -22,7 +22,7 @@ let place: TaskPlace
 let copy: TestRepository
 
 beforeAll(async () => {
-  tolvan = await launchTolvan({ windowPart: STORES_PART, env: { SHELL: '/bin/sh' } })
+  tolvan = await launchTolvan({ windowPart: STORES_PART })
   const projectId = await addProject(tolvan, join(folder, 'app'), 'app')
   place = await createTask(tolvan, projectId, 'files', { initialConversation: undefined })
   copy = new TestRepository(await showTask(tolvan, place))

@@ -25,7 +25,7 @@ beforeAll(async () => {
   tolvan = await launchTolvan({
     home,
     windowPart: STORES_PART,
-    env: { PATH: `${home}/bin:${process.env.PATH}`, SHELL: '/bin/sh', TMUX_TMPDIR: folder },
+    env: { PATH: `${home}/bin:${process.env.PATH}`, TMUX_TMPDIR: folder },
   })
   await tolvan.invoke('appSettings.update', 'resources', { idleTaskTimeoutMinutes: 0, maxProvisionedTasks: 1 })
 })

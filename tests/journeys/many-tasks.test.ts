@@ -26,8 +26,6 @@ let tolvan: Tolvan
 beforeAll(async () => {
   writeAgent(join(bin, 'claude'))
   writeFileSync(join(bin, 'wait'), 'sleep 1000')
-  writeFileSync(join(home, '.profile'), 'PATH="$HOME/bin:$PATH"\n')
-  // Also set in the program's own path, since on a busy machine the login shell may not answer in time.
   tolvan = await launchTolvan({ home, env: { PATH: `${bin}:${process.env.PATH}`, TMUX_TMPDIR: folder } })
   // Otherwise the window would soon end some of so many tasks.
   await tolvan.invoke('appSettings.update', 'resources', { idleTaskTimeoutMinutes: 0, maxProvisionedTasks: 0 })

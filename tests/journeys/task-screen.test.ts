@@ -152,7 +152,6 @@ test('the screen can be used by all, and is as it was after a restart', async ()
 test('an agent on a host gets pasted pictures as files, and comes back with its connection', async () => {
   const sshd = await startSshd({ env: { PATH: `${home}/bin:${process.env.PATH}` } })
   onTestFinished(() => sshd.close())
-  writeFileSync(join(sshd.home, '.profile'), `PATH="${home}/bin:$PATH"\n`)
   const { page } = tolvan
   const projectId = await addRemoteProject(tolvan, sshd, 'there')
   const talk = { id: 'far', projectId, taskId: 'far', provider: 'codex', title: 'codex (1)' } as const

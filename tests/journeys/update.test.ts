@@ -48,7 +48,6 @@ beforeAll(async () => {
   rmSync(unpacked, { recursive: true })
 
   writeAgent(agent)
-  writeFileSync(join(home, '.profile'), 'PATH="$HOME/bin:$PATH"\n')
   tolvan = await launchTolvan({
     home,
     program: join(installed, 'tolvan'),

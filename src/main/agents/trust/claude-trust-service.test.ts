@@ -136,7 +136,8 @@ describe.each(['this machine', 'an SSH host'])('on %s', place => {
     await trust('/a')
     expect(JSON.parse(read())).toEqual({ projects: { '/a': TRUSTED } })
     expect(statSync(config).mode & 0o777).toBe(0o600)
-    expect(readdirSync(home)).toEqual(['.claude.json'])
+    // If the person's shell is fish, it makes folders on the host.
+    expect(readdirSync(home).filter(name => !['.config', '.local'].includes(name))).toEqual(['.claude.json'])
   })
 
   test('permissions and a symbolic link stay', async () => {

@@ -109,11 +109,15 @@ async function textOf(channel: ClientChannel): Promise<string> {
   return text
 }
 
-test.each([
-  ['a status', 'echo out; echo why >&2; exit 3', { exitCode: 3, stdout: 'out\n', stderr: 'why\n' }],
-  ['a signal', 'kill -KILL $$', { signal: 'SIGKILL' }],
-])('%s is told', async (_, command, result) => {
-  await expect(proxy.exec(command)).resolves.toMatchObject(result)
+test('the status or the signal with which a command ended is told', async () => {
+  const told = { exitCode: 3, stdout: 'out\n', stderr: 'why\n' }
+  await expect(proxy.exec('echo out; echo why >&2; exit 3')).resolves.toMatchObject(told)
+  const { signal, exitCode } = await proxy.exec('kill -KILL $$')
+  // If the person's shell is fish, it waits for the command and makes a status of the signal.
+  expect([signal, exitCode]).toBeOneOf([
+    ['SIGKILL', undefined],
+    [undefined, 128 + 9],
+  ])
 })
 
 test('characters survive when the output is split inside them', async () => {
