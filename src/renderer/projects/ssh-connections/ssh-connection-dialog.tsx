@@ -104,9 +104,10 @@ export function AddSshConnModal({ initialConfig, onSuccess, onClose }: ModalProp
               <Field invalid={form.errorsOf('port') !== undefined}>
                 <FieldLabel>Port</FieldLabel>
                 <Input
-                  type="number"
+                  // With the type "number", scrolling the dialog would change it.
+                  inputMode="numeric"
                   value={values.port || ''}
-                  onChange={event => set({ port: Number(event.target.value) })}
+                  onChange={event => set({ port: Number(event.target.value.replaceAll(/\D/g, '')) })}
                   onBlur={() => form.touch('port')}
                 />
                 <FieldError errors={form.errorsOf('port')} />
