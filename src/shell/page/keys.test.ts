@@ -3,11 +3,14 @@ import { expect, test } from 'vitest'
 import { keepFromBrowser } from './keys.ts'
 
 test('Command+H hides the window of a Mac, and Ctrl+H opens no history elsewhere', () => {
-  const isKept = (key: string, onMac: boolean) => {
-    const event = new KeyboardEvent('keydown', { key, cancelable: true, [onMac ? 'metaKey' : 'ctrlKey']: true })
+  const isKept = (key: string, onMac: boolean, keyCode?: number) => {
+    const held = onMac ? 'metaKey' : 'ctrlKey'
+    const event = new KeyboardEvent('keydown', { key, keyCode, cancelable: true, [held]: true })
     keepFromBrowser(event, onMac)
     return event.defaultPrevented
   }
   expect([isKept('h', true), isKept('n', true)]).toEqual([false, true])
   expect(isKept('h', false)).toBe(true)
+  // Ctrl+W on a Russian and a Hebrew keyboard, which would close the window, and Ctrl+"," on a Dvorak one.
+  expect([isKept('ц', false, 87), isKept("'", false, 87), isKept(',', false, 188)]).toEqual([true, true, false])
 })
