@@ -116,6 +116,18 @@ test('what was typed is there again after a crash, marked as not saved', async (
   expect(read('crash.txt')).toBe('typed one')
 })
 
+test('a text that is dropped into a file is not changed', async () => {
+  write('drop.txt', 'one')
+  await openFile('drop.txt')
+  await soon(lines).toEqual(['one'])
+  const { x, y } = (await page.locator('.view-line').boundingBox())!
+  const devTools = await page.context().newCDPSession(page)
+  const data = { items: [{ mimeType: 'text/plain', data: 'costs $5 {\\}' }], dragOperationsMask: 1 }
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await devTools.send('Input.dispatchDragEvent', { type, x: x + 1, y: y + 5, data })
+  await soon(lines).toEqual(['costs $5 {\\}one'])
+})
+
 test('changes are reviewed and edited in place, with comments that stay', async () => {
   const text = Array.from({ length: 30 }, (_, i) => `line ${i + 1}`)
   for (const name of ['a.txt', 'b.txt', 'gone.txt']) write(name, `${text.join('\n')}\n`)
@@ -123,7 +135,7 @@ test('changes are reviewed and edited in place, with comments that stay', async 
   for (const name of ['a.txt', 'b.txt']) write(name, `${text.with(9, 'changed').join('\n')}\n`)
   rmSync(join(copy.path, 'gone.txt'))
   // The tab of a file without changes closes.
-  await page.waitForFunction(() => task.workspace.git.unstagedFileChanges.length >= 3)
+  await page.waitForFunction(() => task.workspace.git.unstagedFileChanges.some(({ status }) => status === 'deleted'))
 
   await openDiff('a.txt')
   await soon(() => lines(CHANGED_SIDE)).toContain('changed')
