@@ -58,6 +58,15 @@ function keepToThisPage(bridge: Bridge): void {
   }
 }
 
+/** Outside of fields, "Select All" is about the page that has the keyboard. The browser would select every label too. */
+function keepSelectionToPage(event: Event): void {
+  // Only "Select All" begins there. The mouse begins at a text.
+  if (event.target !== document.body) return
+  event.preventDefault()
+  const page = document.activeElement?.closest('[role=document]')
+  if (page) getSelection()!.selectAllChildren(page)
+}
+
 /** Shows the browser's context menu only for text. Elsewhere it would offer to go back, reload or print. */
 function keepMenuToText(event: MouseEvent): void {
   if (!isEditing(event.target) && !getSelection()?.toString()) event.preventDefault()
@@ -84,6 +93,7 @@ export function startShellPage(): void {
   void bridge.invoke('shell.ready').then(menu => setMenu(menu as Menu[]))
   listenForMenuKeys(bridge)
   keepToThisPage(bridge)
+  addEventListener('selectstart', keepSelectionToPage)
   addEventListener('contextmenu', keepMenuToText)
   addEventListener('dragover', refuseFiles)
   addEventListener('drop', refuseFiles)
