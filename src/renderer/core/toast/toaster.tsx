@@ -26,6 +26,8 @@ function Toasts() {
       key={toast.id}
       toast={toast}
       swipeDirection={['up', 'left', 'right']}
+      // A finger pushes the toast away, and a mouse selects its text.
+      onPointerDown={event => event.pointerType === 'mouse' && event.preventBaseUIHandler()}
       data-slot="toast"
       className="absolute inset-x-0 top-0 translate-x-(--toast-swipe-movement-x) translate-y-[calc(var(--toast-offset-y)+var(--toast-index)*8px+var(--toast-swipe-movement-y))] rounded-panel bg-background-2 shadow-popup transition-[translate,opacity] duration-(--motion-move) data-ending-style:opacity-0 data-limited:opacity-0 data-starting-style:-translate-y-4 data-starting-style:opacity-0 data-swiping:transition-none"
     >
