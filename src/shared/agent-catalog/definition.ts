@@ -55,8 +55,11 @@ export interface AgentRecord {
   promptSigns?: string[]
   /** `/clear` and `/new` begin a new session. In other agents, such a command may only empty the screen. */
   clearsSession?: boolean
-  /** Ctrl+Z would stop the agent's program until somebody continues it in a shell, so the key undoes what was typed. */
-  undoesByCtrlZ?: boolean
+  /**
+   * What undoes typing in the agent's input, if not Ctrl+_. It gets that for Ctrl+Z, which suspends many agents until
+   * somebody continues them in a shell.
+   */
+  undoKey?: string
   /** In tmux, the agent's title always says that it has paused. */
   hasFixedTitleInTmux?: boolean
   /** Variables that the agent gets unless the person has set them on its machine. */

@@ -13,9 +13,12 @@ function isPress(event: KeyboardEvent, ...wanted: string[]): boolean {
   return wanted.includes([...held.filter(Boolean), key].join('+'))
 }
 
+/** Undoes typing in most programs that read a line. Agents without undo ignore it. */
+const CTRL_UNDERSCORE = '\u001F'
+
 export function readTerminalKey(
   event: KeyboardEvent,
-  { hasSelection = false, isAgent = false, undoesByCtrlZ = false, platform = PLATFORM },
+  { hasSelection = false, isAgent = false, undoKey = CTRL_UNDERSCORE, platform = PLATFORM },
 ): TerminalKey | undefined {
   const isMac = platform === 'darwin'
   if (hasSelection && isPress(event, 'Ctrl+Shift+C', isMac ? 'Meta+C' : 'Ctrl+C')) return 'copy'
@@ -24,8 +27,7 @@ export function readTerminalKey(
   if (platform === 'win32' && isPress(event, 'Ctrl+V')) return 'paste'
   // Agents insert a new line in their input for this, and send it for Enter.
   if (isAgent && isPress(event, 'Shift+Enter')) return { send: '\n' }
-  // Ctrl+_, the agent's own key for it.
-  if (undoesByCtrlZ && isPress(event, 'Ctrl+Z')) return { send: '\u001F' }
+  if (isAgent && isPress(event, 'Ctrl+Z')) return { send: undoKey }
   if (isPress(event, 'Escape', 'Shift+Escape')) return 'interrupt'
   if (!isMac) return undefined
   if (isPress(event, 'Meta+Backspace')) return { send: '\u0015' }

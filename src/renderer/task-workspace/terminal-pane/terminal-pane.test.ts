@@ -54,7 +54,9 @@ test('some keys have a different meaning in a terminal', () => {
     undefined,
   ])
   expect(read('Shift+Enter', { isAgent: true })).toEqual({ send: '\n' })
-  expect([read('Ctrl+z'), read('Ctrl+z', { undoesByCtrlZ: true })]).toEqual([undefined, { send: '\u001F' }])
+  expect(
+    [{}, { isAgent: true }, { isAgent: true, undoKey: '\u001Bz' }].map(program => read('Ctrl+z', program)),
+  ).toEqual([undefined, { send: '\u001F' }, { send: '\u001Bz' }])
   const mac = { platform: 'darwin', hasSelection: true }
   expect(
     ['Meta+c', 'Ctrl+c', 'Meta+Backspace', 'Meta+ArrowLeft', 'Meta+Shift+ArrowLeft'].map(keys => read(keys, mac)),

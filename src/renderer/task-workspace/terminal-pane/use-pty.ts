@@ -21,10 +21,8 @@ export interface PtyOptions {
   themeOverride?: TerminalTheme
   /** Whether the program is an agent. Some keys have another meaning there than in a shell. */
   isAgent?: boolean
-  /**
-   * If true, Ctrl+Z undoes what was typed. Otherwise it suspends the program, and only a shell could let that continue.
-   */
-  undoesByCtrlZ?: boolean
+  /** Sent to an agent for Ctrl+Z, if not Ctrl+_. */
+  undoKey?: string
   /** Called with everything that the person types, pastes or does with the mouse. */
   onInput?: (text: string) => void
 }
@@ -51,7 +49,7 @@ export function usePty(options: PtyOptions, containerRef: RefObject<HTMLElement 
     const key = readTerminalKey(event, {
       hasSelection: terminal.hasSelection(),
       isAgent: options.isAgent,
-      undoesByCtrlZ: options.undoesByCtrlZ,
+      undoKey: options.undoKey,
     })
     // The browser then fires a paste event.
     if (key === 'paste') return false
