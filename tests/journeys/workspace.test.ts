@@ -89,6 +89,8 @@ test('home screen and dialogs by keyboard alone', async () => {
   await press('Enter')
   await hasFocus(button('Next'))
   expect(await name.inputValue()).toBe('lantern')
+  // Nobody confirms this dialog while the one above it fades out.
+  await soon(() => page.getByRole('dialog').count()).toBe(1)
   await press('Control+Enter')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await soon(() => opener?.evaluate(element => element === document.activeElement)).toBe(true)

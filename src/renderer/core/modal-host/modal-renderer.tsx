@@ -53,9 +53,11 @@ export const ModalRenderer = observer(({ place = modalStore }: { place?: ModalSt
   // keys in between don't reach what had the focus before, such as an agent.
   const previous = useDeferredValue(last)
   const shown = last && preload(last.entry.component) ? previous : last
+  const isShown = args === shown?.args
   return (
     <Dialog
-      open={args !== null && args === shown?.args}
+      open={args !== null && isShown}
+      isReplaced={args !== null && !isShown}
       onOpenChange={(isOpen, details) => {
         if (isOpen) return
         const isPassive = details.reason === 'escape-key' || details.reason === 'outside-press'

@@ -217,8 +217,9 @@ test('the focus comes back at once from a list and a dialog that fade out', asyn
   fireEvent.keyDown(search, { key: 'ArrowDown' })
   fireEvent.keyDown(search, { key: 'Enter' })
   expect(document.activeElement).toBe(trigger)
-  fireEvent.keyDown(trigger, { key: 'Escape' })
+  rerender(dialogs(false))
   expect(document.activeElement).toBe(screen.getByLabelText('Terminal'))
+  expect(screen.getByTestId('dialog').isConnected).toBe(true)
 })
 
 test('Space and Enter toggle a switch, but not together with Ctrl, Alt or ⌘', () => {
