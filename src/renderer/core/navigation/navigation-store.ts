@@ -1,6 +1,6 @@
 import { makeAutoObservable, observableRef } from 'mobx'
 
-import { askForFocus } from '../focus/index.ts'
+import { askForFocus, stopAsking } from '../focus/index.ts'
 import { modalStore } from '../modals/index.ts'
 import { captureTelemetry, focusTracker } from '../telemetry/index.ts'
 import { navigationHistory } from './history-store.ts'
@@ -44,6 +44,7 @@ export class NavigationStore {
     if (params) this.#setParams(viewId, params)
     modalStore.closeModal()
     if (viewId === 'task') askForFocus('task')
+    else stopAsking()
   }
 
   /** Changes a view's parameters without showing the view. An object is merged into the current parameters. */

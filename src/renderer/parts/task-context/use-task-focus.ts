@@ -5,12 +5,19 @@ import { useProvisionedTask } from './provisioned-task-context.tsx'
 
 /**
  * Calls `focus` when the person goes to a region of the task's screen, or when its content has loaded after that.
- * `content` names what the region shows, and is undefined until it has loaded.
+ * `content` names what the region shows, and is undefined until it has loaded. `type` gets what the person has typed for
+ * the drawer until then.
  */
-export function useTaskFocus(region: TaskRegion, content: string | undefined, focus: () => void): void {
+export function useTaskFocus(
+  region: TaskRegion,
+  content: string | undefined,
+  focus: () => void,
+  type?: (text: string) => void,
+): void {
   const { taskId, taskView } = useProvisionedTask()
-  useAskedFocus('task', content, () => {
+  const visit = () => {
     // When a hidden part is shown again, this runs before it is rendered with the current state.
     if (taskView.focusedRegion === region && navigation.shownTask?.taskId === taskId) focus()
-  })
+  }
+  useAskedFocus('task', content, visit, type)
 }

@@ -29,15 +29,21 @@ const THEME = {
 export const TerminalPtyContent = observer((props: TerminalPtyContentProps) => {
   const { activeSession, allSessionIds, paneId, remoteConnectionId, emptyState } = props
   const pty = activeSession?.status === 'ready' ? activeSession.pty : null
-  const { containerRef, paneRef } = useTerminalFocus('bottom', activeSession?.sessionId, pty)
-  useEarlyKeys(containerRef, activeSession?.sessionId, pty)
+  const { type, onKeyDown } = useEarlyKeys(activeSession?.sessionId, pty)
+  const { containerRef, paneRef } = useTerminalFocus('bottom', activeSession?.sessionId, pty, type)
   const search = useTerminalSearch({
     terminal: pty?.terminal,
     containerRef,
     onCloseFocus: () => paneRef.current?.focus(),
   })
   return (
-    <div ref={containerRef} data-slot="terminal-place" tabIndex={-1} className="relative size-full outline-none">
+    <div
+      ref={containerRef}
+      data-slot="terminal-place"
+      tabIndex={-1}
+      className="relative size-full outline-none"
+      onKeyDown={onKeyDown}
+    >
       <TerminalSearchOverlay {...search} />
       <PaneSizingProvider paneId={paneId} sessionIds={allSessionIds}>
         {allSessionIds.length === 0 && emptyState}

@@ -1,44 +1,35 @@
-import { useEffect, useRef, type RefObject } from 'react'
+import { useEffect, useRef, type KeyboardEvent } from 'react'
 
+import { readTypedKey } from '../../core/focus/index.ts'
 import type { FrontendPty } from '../../stores/pty/index.ts'
 
-const KEYS: Partial<Record<string, string>> = { Enter: '\r', Tab: '\t', Backspace: '\x7F' }
-
-function readText({ key, ctrlKey, altKey, metaKey, isComposing }: KeyboardEvent): string | undefined {
-  if (ctrlKey || altKey || metaKey || isComposing) return undefined
-  return key.length === 1 ? key : KEYS[key]
-}
-
 /**
- * Keeps what is typed while a shell's terminal loads, and types it there once it has loaded. The container has the focus
- * until then. Not for agents: an early Enter could answer a question that nobody has read.
+ * Keeps what is typed while a shell's terminal loads, and types it there once it has loaded. Not for agents: an early
+ * Enter could answer a question that nobody has read.
  */
-export function useEarlyKeys(
-  containerRef: RefObject<HTMLElement | null>,
-  sessionId: string | undefined,
-  pty: FrontendPty | null,
-): void {
-  const typed = useRef('')
+export function useEarlyKeys(sessionId: string | undefined, pty: FrontendPty | null) {
+  const early = useRef('')
   useEffect(() => {
     if (sessionId === undefined) return undefined
     return () => {
-      typed.current = ''
+      early.current = ''
     }
   }, [sessionId])
+  const type = (text: string) => {
+    if (pty) pty.terminal.input(text)
+    else early.current += text
+  }
   useEffect(() => {
-    const container = containerRef.current!
-    if (pty) {
-      if (typed.current !== '') pty.terminal.input(typed.current)
-      typed.current = ''
-      return undefined
-    }
-    const keep = (event: KeyboardEvent) => {
-      const text = event.target === container ? readText(event) : undefined
-      if (text === undefined) return
-      event.preventDefault()
-      typed.current += text
-    }
-    container.addEventListener('keydown', keep)
-    return () => container.removeEventListener('keydown', keep)
-  }, [containerRef, pty])
+    if (!pty || early.current === '') return
+    pty.terminal.input(early.current)
+    early.current = ''
+  }, [pty])
+  /** For the container, which has the focus until then. */
+  const onKeyDown = (event: KeyboardEvent) => {
+    const text = pty || event.target !== event.currentTarget ? undefined : readTypedKey(event.nativeEvent)
+    if (text === undefined) return
+    event.preventDefault()
+    type(text)
+  }
+  return { type, onKeyDown }
 }
