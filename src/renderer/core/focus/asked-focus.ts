@@ -42,11 +42,16 @@ export function askForFocus(place: AskedPlace, { keepsKeys = false } = {}): void
 
 /** Keeps a key for the place that the person has asked for, if nothing else has the keyboard. */
 export function keepKey(event: KeyboardEvent): void {
-  const wish = asked.get()
   const text = readTypedKey(event)
-  if (wish?.typed === undefined || wish.isMet || text === undefined || modalStore.isOpen || !isNowhere()) return
-  event.preventDefault()
+  if (text !== undefined && !modalStore.isOpen && isNowhere() && keepText(text)) event.preventDefault()
+}
+
+/** Keeps a text as if the person had typed it for the place that they wait for. Returns whether the place wants it. */
+export function keepText(text: string): boolean {
+  const wish = asked.get()
+  if (wish?.typed === undefined || wish.isMet) return false
   wish.typed += text
+  return true
 }
 
 /**

@@ -5,6 +5,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { SearchResult } from '#shared/search.ts'
 
 import { commandRegistry } from '../../core/commands/index.ts'
+import { askForFocus, takeFocus } from '../../core/focus/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { queryClient } from '../../core/query-cache/index.ts'
 import { Dialog } from '../../core/ui/index.ts'
@@ -66,5 +67,25 @@ test('Enter runs no action that does not match the typed text', async () => {
     await waitFor(() => expect(searches()[0]?.[1]).toEqual([]))
   }
   await waitFor(() => expect(texts).toEqual(['close']))
+  commandRegistry.unregister('app')
+})
+
+test('what is typed after Enter is for the terminal that it opens, and not for a search that is still running', async () => {
+  const execute = vi.fn(() => askForFocus('task', { keepsKeys: true }))
+  const command = { id: 'new', label: 'New Terminal', description: '', group: 'Terminals', execute }
+  commandRegistry.register({ scopeId: 'app', getCommands: () => [command] })
+  const field = openPalette(() => {})
+  fireEvent.change(field, { target: { value: 'new' } })
+  await waitFor(() => expect(asked.has('new')).toBe(true))
+  // Somebody who presses Enter twice means the same.
+  const isTaken = ['Enter', 'Enter', 'l', 's', 'Enter'].map(key => !fireEvent.keyDown(field, { key }))
+  expect(isTaken).not.toContain(false)
+  asked.get('new')!([])
+  await waitFor(() => expect(execute).toHaveBeenCalledOnce())
+  const terminal = document.body.appendChild(document.createElement('input'))
+  const type = vi.fn()
+  takeFocus('task', () => terminal.focus(), type)
+  expect(type).toHaveBeenCalledWith('ls\r')
+  terminal.remove()
   commandRegistry.unregister('app')
 })

@@ -8,6 +8,7 @@ import { memo, useCallback, useDeferredValue, useMemo, useRef, useState } from '
 import type { SearchResult } from '#shared/search.ts'
 
 import { commandRegistry } from '../../core/commands/index.ts'
+import { keepText } from '../../core/focus/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
@@ -191,7 +192,7 @@ export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: Mod
     [onClose],
   )
 
-  const enter = useEnterPick({ items, isBehind, pick: choose })
+  const enter = useEnterPick({ items, isBehind, pick: choose, typeAhead: keepText })
 
   return (
     <Autocomplete.Root
