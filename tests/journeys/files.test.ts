@@ -116,6 +116,25 @@ test('what was typed is there again after a crash, marked as not saved', async (
   expect(read('crash.txt')).toBe('typed one')
 })
 
+test('the menu edits code as it edits fields', async () => {
+  write('menu.txt', 'one two')
+  await openFile('menu.txt')
+  await soon(lines).toEqual(['one two'])
+  const choose = async (name: string) => {
+    await page.getByRole('button', { name: 'Application menu' }).click()
+    await page.getByRole('menuitem', { name }).first().click()
+  }
+  await page.locator('.view-line').dblclick({ position: { x: 5, y: 5 } })
+  await choose('Cut')
+  await soon(lines).toEqual([' two'])
+  await press('End')
+  await choose('Paste')
+  await soon(lines).toEqual([' twoone'])
+  await choose('Select All')
+  await choose('Delete')
+  await soon(lines).toEqual([''])
+})
+
 test('a text that is dropped into a file is not changed', async () => {
   write('drop.txt', 'one')
   await openFile('drop.txt')

@@ -72,13 +72,28 @@ function pasteText(text: string): void {
   if (document.activeElement?.dispatchEvent(event)) document.execCommand('insertText', false, text)
 }
 
+const isCodeEditor = (field: Element | null): field is Element =>
+  field !== null && 'editContext' in field && field.editContext !== null
+
+type EditRole = 'cut' | 'copy' | 'delete' | 'selectAll'
+
+/** Of the browser's own commands, only "copy" works in a code editor. All others are events of keys there. */
+function editCode(editor: Element, role: EditRole): void {
+  const options = { bubbles: true, cancelable: true }
+  const press = (key: KeyboardEventInit) => editor.dispatchEvent(new KeyboardEvent('keydown', { ...options, ...key }))
+  if (role === 'delete') press({ key: 'Delete', keyCode: 46 })
+  else if (role === 'selectAll') press({ key: 'a', keyCode: 65, ctrlKey: !isMac, metaKey: isMac })
+  else if (document.execCommand('copy') && role === 'cut') editor.dispatchEvent(new ClipboardEvent('cut', options))
+}
+
 async function doRole(role: MenuRole, bridge: Bridge): Promise<void> {
   switch (role) {
     case 'cut':
     case 'copy':
     case 'delete':
     case 'selectAll':
-      document.execCommand(role)
+      if (isCodeEditor(document.activeElement)) editCode(document.activeElement, role)
+      else document.execCommand(role)
       return
     case 'paste':
     case 'pasteAndMatchStyle':
