@@ -40,14 +40,14 @@ import { filePageServer } from './host/file-pages/index.ts'
 import { appService } from './host/open-in/index.ts'
 import { sshConnectionManager } from './host/ssh/index.ts'
 import { githubConnectionService } from './integrations/github/index.ts'
-import { prSyncScheduler } from './integrations/pull-requests/index.ts'
+import { isColleaguesRequest, prSyncScheduler } from './integrations/pull-requests/index.ts'
 import { initializeLegacyPort } from './legacy-port/import/index.ts'
 import { localAutomationRunner, webhookTriggerService } from './library/automations/index.ts'
 import { writeProjectMcp } from './library/mcp/index.ts'
 import { moveFormerLinks, writeProjectSkills } from './library/skills/index.ts'
 import { rpcRouter } from './router.ts'
 import { gitWatcherRegistry } from './workspace/git-watcher/index.ts'
-import { setGitHubLoginLookup } from './workspace/git/index.ts'
+import { setColleagueLookup, setGitHubLoginLookup } from './workspace/git/index.ts'
 import { withTimeout } from './workspace/lifecycle/index.ts'
 import { projectManager } from './workspace/projects/index.ts'
 import { confirmQuit } from './workspace/quitting/index.ts'
@@ -127,6 +127,7 @@ const START: Step[] = [
   },
   { run: () => setGitHubTokenLookup(() => githubConnectionService.getToken()) },
   { run: () => setGitHubLoginLookup(() => githubConnectionService.login) },
+  { run: () => setColleagueLookup(isColleaguesRequest) },
   { run: ({ userData: ownFolder }) => Object.assign(agentSupport, { writeProjectMcp, writeProjectSkills, ownFolder }) },
   { run: moveFormerLinks, background: true, warning: 'Failed to move the links to skills:' },
   { run: () => projectManager.initialize() },

@@ -64,7 +64,9 @@ export interface PullRequestNode {
   mergeable: string
   mergeStateStatus: string | null
   author: ActorNode | null
-  headRepository: { url: string } | null
+  /** What the author is to the repository, such as "MEMBER". */
+  authorAssociation?: string | null
+  headRepository: { url: string; owner?: { login: string } } | null
   isCrossRepository: boolean
   baseRepository: { url: string } | null
   labels: { nodes: Nodes<{ name: string; color: string | null }> } | null
@@ -122,6 +124,7 @@ const PR_SUMMARY_FRAGMENT = `
     commitCount: commits { totalCount }
     body additions deletions changedFiles mergeable mergeStateStatus
     author { ${ACTOR} }
+    authorAssociation
     headRepository { nameWithOwner url owner { login } }
     isCrossRepository
     baseRepository { url }

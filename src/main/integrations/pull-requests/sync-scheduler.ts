@@ -149,7 +149,7 @@ async function storeRemotes(projectId: string): Promise<void> {
   try {
     const repository = projectManager.getProject(projectId)?.repository
     if (!repository) return
-    const [remotes, theirs] = await Promise.all([repository.getRemotesOrThrow(), repository.getStrangersRemotes()])
+    const [remotes, theirs] = await Promise.all([repository.getRemotesOrThrow(), repository.getOthersRemotes()])
     syncProjectRemotes(
       projectId,
       remotes.filter(({ name }) => !theirs.has(name)),

@@ -1,6 +1,7 @@
 import type { FetchPrError } from '#shared/git.ts'
 import { err, ok, type Result } from '#shared/result.ts'
 
+import { isColleaguesRequest } from './colleagues.ts'
 import { explain, failureText, includesAny, whenRefused } from './failure.ts'
 import { fetchFrom } from './fetch-push-pull.ts'
 import { despiteOtherGits } from './other-gits.ts'
@@ -9,6 +10,7 @@ import {
   addRemoteForRequest,
   keepTagsOfForks,
   markBranch,
+  markColleague,
   readBranchSettings,
   readRemoteSettings,
   repositoryId,
@@ -30,7 +32,7 @@ export interface FetchedRequest {
   /** The local branch with its commits, and perhaps with those that the person has added. */
   localBranch: string
   commit: string
-  /** It comes from a fork that is neither the person's own, nor a remote that they have added. */
+  /** It comes from a fork that is neither the person's own, nor a colleague's, nor a remote that they have added. */
   isStrangers: boolean
 }
 
@@ -110,6 +112,19 @@ interface Origin {
   isStrangers: boolean
 }
 
+/**
+ * Whether a colleague has opened the request for which the branch was made. For a branch that counts as a stranger's since
+ * the code host was not asked then, or has not answered.
+ */
+export async function findLateColleague(git: GitRunner, branch: string): Promise<boolean> {
+  const { request, remote } = await readBranchSettings(git, branch)
+  const fork = (await readRemoteSettings(git)).find(({ name }) => name === remote)
+  if (request === '' || !fork?.url || !(await isColleaguesRequest(request, fork.url))) return false
+  await markColleague(git, remote, true)
+  await markBranch(git, branch, { request, isStrangers: false })
+  return true
+}
+
 /** Finds the repository from which the pull request was opened. An unknown fork becomes a remote. */
 async function findOrigin(git: GitRunner, source: PullRequestSource): Promise<Origin> {
   const { prNumber, headRepositoryUrl: url, isFork, remote } = source
@@ -120,8 +135,13 @@ async function findOrigin(git: GitRunner, source: PullRequestSource): Promise<Or
   // The code host names the project's repository instead of a deleted fork.
   if (repositoryId(url) === project) return { request, isStrangers: true }
   const [known] = await findForkRemotes(git, source)
-  if (known) return { request, remote: known.name, isStrangers: known.isStrangers }
-  return { request, remote: await addRemoteForRequest(git, url, remotes), isStrangers: !isOwnFork(url) }
+  if (known && !known.isOthers) return { request, remote: known.name, isStrangers: false }
+  const fork = known?.name ?? (await addRemoteForRequest(git, url, remotes))
+  if (isOwnFork(url)) return { request, remote: fork, isStrangers: false }
+  const isColleagues = await isColleaguesRequest(request, url)
+  if (isColleagues === undefined) return { request, remote: fork, isStrangers: known?.isStrangers ?? true }
+  await markColleague(git, fork, isColleagues)
+  return { request, remote: fork, isStrangers: !isColleagues }
 }
 
 /** The remotes with the fork of the pull request. Those of the person's own come first. */
@@ -149,6 +169,10 @@ async function placeOnBranch(git: GitRunner, source: PullRequestSource, origin: 
         marks.request === request ||
         (marks.request === '' && (await isPersonsOwn(git, existing, { upstream, isFork, fetched })))
       if (!isSame) continue
+      // Its author may have joined the project since, or left it.
+      if (marks.request === request && marks.isStrangers !== isStrangers) {
+        await markBranch(git, branch, { request, isStrangers })
+      }
       await update(git, { branch, commit: existing.commit, prNumber })
       return branch
     }
