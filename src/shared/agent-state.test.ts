@@ -97,6 +97,8 @@ test.each([
   ['prompted, cut-off, stopped', 'working !interrupted -'],
   // Claude Code wakes by itself when a command ends.
   ['prompted, done, works, done', 'working !completed. working !completed.'],
+  // It waits until it may start, also while the program does not run.
+  ['held-back, seen, held-back, answered, cut-off, started', `!awaiting-input${' awaiting-input'.repeat(4)} -`],
   // An agent that writes its state is believed, and calls once for each question and each end.
   [
     'prompted, @rests, @works, @works, @done, @done, done, idle',
@@ -138,6 +140,10 @@ test('a question from an earlier run of the program can have been answered elsew
     'completed',
     'error',
   ])
+})
+
+test('an agent that may not start yet is not in use', () => {
+  expect(isInUse(stateAfter(stateAfter(IDLE, 'prompted'), 'held-back'))).toBe(false)
 })
 
 test('commands in the background keep an agent in use until its next turn ends without them, or its process does', () => {

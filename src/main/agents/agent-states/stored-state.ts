@@ -17,6 +17,7 @@ const STORED: z.ZodType<AgentState> = z.object({
   // Earlier versions did not store these.
   isVague: z.boolean().default(false),
   isTold: z.boolean().default(false),
+  isHeldBack: z.boolean().default(false),
   runsCommands: z.boolean().default(false),
 })
 

@@ -309,6 +309,7 @@ export abstract class ConversationSessions implements IConversationProvider {
     if (tmux && (await hasTmuxSession(ctx, makeTmuxSessionName(this.#sessionId(conversation.id))))) return { args: [] }
     const start = await this.#findCarefulStart(providerId, conversation.cwd)
     if (!('type' in start)) return start
+    this.support.states.note(conversation.id, 'held-back')
     this.support.events.emit(agentHeldBackChannel, this.#identity(conversation))
     throw new HeldBack(describeObstacle(start, getProvider(providerId)?.name ?? providerId))
   }
@@ -330,8 +331,7 @@ export abstract class ConversationSessions implements IConversationProvider {
     const { states, ownSessions } = this.support
     const isNamed = usedId ? true : idProblem === 'own-unusable' ? false : undefined
     if (!isResuming) ownSessions.noteBeginning(id, isNamed)
-    // A new process does not go on with what the last one was doing.
-    states.note(id, 'cut-off')
+    states.note(id, 'started')
     if (!initialPrompt?.trim() || isResuming) return
     states.note(id, 'prompted')
     // Whatever else the agent is told replaces it.

@@ -18,7 +18,7 @@ export const StrangersNotice = observer(() => {
     try {
       const leftOut = await workspace.allowCommands(taskId)
       for (const conversation of conversations.conversations.values()) {
-        if (conversation.isHeldBack) conversation.connect()
+        if (conversation.state.isHeldBack) conversation.connect()
       }
       if (leftOut.length === 0) return
       const description = `Here git would put them into the next commit: ${nameSome(leftOut)}`
