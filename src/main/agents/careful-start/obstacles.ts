@@ -26,6 +26,11 @@ export function describeObstacle(obstacle: Obstacle, name: string): string {
       return tell(name, 'This system forbids the sandbox that would make this safe.')
     case 'git-filter':
       return tell(`the git filter for ${obstacle.file}`)
+    case 'hidden-repository':
+      return tell(
+        `your version of git in "${obstacle.folder}"`,
+        `With git 2.38 or later, ${name} asks first: update it and try again.`,
+      )
     case 'unable':
       return tell(name)
     default:

@@ -43,4 +43,6 @@ export type Obstacle =
   | { type: 'no-sandbox' }
   /** Agents run git without asking, and git runs this file through a program. */
   | { type: 'git-filter'; file: string }
+  /** The same, and git is so old that it follows the settings of a repository in this folder of the branch. */
+  | { type: 'hidden-repository'; folder: string }
   | { type: 'unable' }
