@@ -91,7 +91,7 @@ const hostPi = `
 const hostOpenCode = `
   if (process.env.TOLVAN_PTY_ID) process.env.TOLVAN_PTY_ID = 'opencode-conv-1'
   const { TolvanNotifications } = await import('./opencode.mjs')
-  const { event } = await TolvanNotifications({})
+  const { event, 'tool.execute.before': beforeTool } = await TolvanNotifications({})
 `
 
 test.each<[string, () => string[] | Promise<string[]>, string, object[]]>([
@@ -180,6 +180,21 @@ test('reports arrive in their order, also if one takes longer', async () => {
       await Promise.all([busy, { type: 'session.idle' }].map(next => event({ event: next })))`),
   )
   expect(heard.map(({ type }) => type)).toEqual(['working', 'notification'])
+})
+
+test('before OpenCode can ask anything, it has reported that it works', async () => {
+  const busy = `{ type: 'session.status', properties: { sessionID, status: { type: 'busy' } } }`
+  for (const earlier of ['', `void event({ event: ${busy} })`]) {
+    heard = []
+    await run(
+      script(`${hostOpenCode}
+        const sessionID = 'x'.repeat(900_000)
+        ${earlier}
+        await beforeTool({ sessionID })
+        process.exit()`),
+    )
+    expect(heard.map(({ type }) => type)).toEqual(['working'])
+  }
 })
 
 test('an agent that the conversation’s own one has started does not report', async () => {
