@@ -5,6 +5,7 @@ import { join } from 'node:path'
 
 import { startAccountServer } from '../../account-server/index.ts'
 import { createBrowser, locationOf } from './cookie-browser.ts'
+import { Disturbances } from './disturbances.ts'
 import { startHttpService, type ServiceReply, type ServiceRequest } from './http-service.ts'
 
 /** Does what a person does in the browser: enters a name and is sent back to the program. */
@@ -14,7 +15,6 @@ export async function signInAt(address: string, name = 'Ada'): Promise<void> {
   await visit(locationOf(await visit(page, { name })))
 }
 
-type Disturbance = ServiceReply | 'cut' | 'as usual'
 export type Accounts = Awaited<ReturnType<typeof startAccounts>>
 
 /** An account service that records its requests, and answers as a test wants. */
@@ -22,11 +22,9 @@ export async function startAccounts() {
   const folder = mkdtempSync(join(tmpdir(), 'tolvan-accounts-'))
   const warn = (message: string) => console.warn(message)
   const accounts = await startAccountServer({ file: join(folder, 'account.db'), createServer, warn })
-  const disturbances = new Map<string, (Disturbance | Promise<Disturbance>)[]>()
+  const disturbances = new Disturbances()
 
-  const forward = async ({ method, path, headers, body }: ServiceRequest): Promise<ServiceReply | 'cut'> => {
-    const disturbance = await disturbances.get(`${method} ${path.split('?')[0]}`)?.shift()
-    if (disturbance && disturbance !== 'as usual') return disturbance
+  const forward = async ({ method, path, headers, body }: ServiceRequest): Promise<ServiceReply> => {
     const isForm = headers['content-type']?.includes('form-urlencoded')
     const passedOn = ['apikey', 'authorization', 'accept', 'prefer', 'content-type']
     const answer = await fetch(accounts.url + path, {
@@ -38,7 +36,9 @@ export async function startAccounts() {
     const location = answer.headers.get('location')
     return { status: answer.status, headers: location ? { location } : {}, text: await answer.text() }
   }
-  const { url, requests, close } = await startHttpService(forward)
+  const { url, requests, close } = await startHttpService(request =>
+    disturbances.answer(`${request.method} ${request.path.split('?')[0]}`, () => forward(request)),
+  )
   return {
     url,
     /** The service itself, which also has the channels. It records nothing. */
@@ -47,9 +47,7 @@ export async function startAccounts() {
     resumeSession: accounts.resumeSession,
     requests,
     /** The next answers to such a request, as in `disturb('GET /rest/v1/profiles', { status: 500 })`. */
-    disturb(request: string, ...answers: (Disturbance | Promise<Disturbance>)[]) {
-      disturbances.set(request, answers)
-    },
+    disturb: disturbances.add.bind(disturbances),
     async close() {
       await close()
       accounts.dispose()

@@ -113,6 +113,17 @@ export function servePullRequests(github: GitHubServer, nameWithOwner: string) {
     return { data: {} }
   })
 
+  const describe = ({ number, url, title, state, isDraft, headRefName, baseRefName }: PullRequestNode) => ({
+    node_id: `node-${number}`,
+    number,
+    html_url: url,
+    title,
+    draft: isDraft,
+    head: { ref: headRefName },
+    base: { ref: baseRefName },
+    merged: state === 'MERGED',
+    merge_commit_sha: 'merged',
+  })
   const root = `/repos/${nameWithOwner}/pulls`
   github.rest(`POST ${root}`, ({ body }) => {
     const {
@@ -133,9 +144,16 @@ export function servePullRequests(github: GitHubServer, nameWithOwner: string) {
     }
     const details = { title, body: text, isDraft: draft, mergeStateStatus: 'UNKNOWN' }
     const request = add({ headRefName: head, baseRefName: base, ...details })
-    return { status: 201, body: { html_url: request.url, number: request.number } }
+    return { status: 201, body: describe(request) }
   })
-  github.rest(`GET ${root}/:number`, ({ params }) => ({ body: { node_id: `node-${params.number}` } }))
+  github.rest(`GET ${root}`, () => {
+    const open = [...requests.values()].filter(({ state }) => state === 'OPEN')
+    return { body: open.toReversed().map(describe) }
+  })
+  github.rest(`GET ${root}/:number`, ({ params }) => {
+    const request = requests.get(Number(params.number))
+    return request ? { body: describe(request) } : refuse(404, 'Not Found')
+  })
   github.rest(`PUT ${root}/:number/merge`, ({ params, body }) => {
     const number = Number(params.number)
     const request = requests.get(number)

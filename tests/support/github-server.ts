@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 
 import type { GitHubUser } from '#shared/github.ts'
 
+import { Disturbances } from './disturbances.ts'
 import { FINE_GRAINED, type GraphqlAnswer, type Limit, refuse, refuseMore, withhold } from './github-refusals.ts'
 import { GitHubRemotes } from './github-remotes.ts'
 import { startHttpService, type ServiceAnswer, type ServiceReply, type ServiceRequest } from './http-service.ts'
@@ -19,9 +20,6 @@ type Handler = (request: GitHubRequest) => ServiceAnswer
 /** Gets the variables of the query. */
 type Resolver = (variables: any, request: GitHubRequest) => GraphqlAnswer | Promise<GraphqlAnswer>
 
-/** Replaces an answer. "as usual" sends the normal one. A promise makes the caller wait. */
-type Disturbance = ServiceReply | 'cut' | 'as usual'
-
 export interface Repository {
   id: number
   name: string
@@ -32,6 +30,7 @@ export interface Repository {
   ssh_url: string
   default_branch: string
   private: boolean
+  created_at: string
   updated_at: string
   language: string | null
   stargazers_count: number
@@ -53,7 +52,7 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
   const gitRepositories = new Map<string, TestRepository>()
   const routes: { method: string; path: RegExp; handler: Handler }[] = []
   const resolvers = new Map<string, Resolver>()
-  const disturbances = new Map<string, (Disturbance | Promise<Disturbance>)[]>()
+  const disturbances = new Disturbances()
   const signIns = new Map<string, TokenAnswer>()
   /** The ids of repositories by the names that they had before. */
   const earlierNames = new Map<string, number>()
@@ -61,10 +60,12 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
   const hidden: string[] = []
   let limit: Limit | undefined
 
-  const respond = async (request: ServiceRequest): Promise<ServiceReply | 'cut'> => {
+  const respond = (request: ServiceRequest): ServiceAnswer => {
     const { pathname: path, searchParams: query } = new URL(request.path, 'http://github')
-    const disturbance = await disturbances.get(`${request.method} ${path}`)?.shift()
-    if (disturbance && disturbance !== 'as usual') return disturbance
+    return disturbances.answer(`${request.method} ${path}`, () => respondAsUsual(request, path, query))
+  }
+
+  const respondAsUsual = (request: ServiceRequest, path: string, query: URLSearchParams): ServiceAnswer => {
     if (path.startsWith('/login/')) return signIn(path, request.body as Record<string, string>)
 
     const user = users.get(request.headers.authorization?.split(' ')[1] ?? '')
@@ -150,9 +151,7 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
     graphql: (name: string, resolver: Resolver) => void resolvers.set(name, resolver),
 
     /** Replaces the answers to the next requests of a route such as "POST /graphql", in this order. */
-    disturb(route: string, ...next: (Disturbance | Promise<Disturbance>)[]) {
-      disturbances.set(route, [...(disturbances.get(route) ?? []), ...next])
-    },
+    disturb: disturbances.add.bind(disturbances),
 
     addRepository(owner: string, name: string, details: Partial<Repository> = {}): Repository {
       const full_name = `${owner}/${name}`
@@ -166,6 +165,7 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
         ssh_url: `git@github.com:${full_name}.git`,
         default_branch: 'main',
         private: false,
+        created_at: '2026-01-02T03:04:05Z',
         updated_at: '2026-01-02T03:04:05Z',
         language: null,
         stargazers_count: 0,
@@ -225,7 +225,8 @@ export async function startGitHubServer({ folder }: { folder?: string } = {}) {
       const message = 'name already exists on this account'
       return refuse(422, 'Repository creation failed.', [{ ...taken, message }])
     }
-    return { status: 201, body: server.addRepository(owner, name ?? '', details) }
+    const created_at = new Date().toISOString().replace(/\.\d+/, '')
+    return { status: 201, body: server.addRepository(owner, name ?? '', { ...details, created_at }) }
   }
   server.rest('POST /user/repos', ({ user, body }) => create(user.login, body))
   server.rest('POST /orgs/:owner/repos', ({ params, body }) => {

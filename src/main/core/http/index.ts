@@ -1,4 +1,5 @@
 export { downloadFile } from './download.ts'
 export { explainNoConnection, httpRequest, NetworkError, StatusError, type HttpRequest } from './http.ts'
+export { makeChange } from './lost-answers.ts'
 export { adoptProxy } from './proxy.ts'
 export { serviceAddress } from './service-address.ts'

@@ -83,6 +83,16 @@ test('repositories are listed, created for the person or an organisation, and de
   expect(logged()).not.toMatch(new RegExp(`authorization|${token}`, 'i'))
 })
 
+test('a repository counts as created although the answer got lost, but never one that was there before', async () => {
+  const create = (name: string) => requests.createRepository({ name, owner: 'ada' })
+  github.disturb('POST /user/repos', { doneBefore: 'cut' }, 'cut')
+  expect(await create('app')).toMatchObject({ success: true, nameWithOwner: 'ada/app' })
+  github.addRepository('ada', 'older')
+  expect(await create('older')).toMatchObject({ error: expect.stringContaining('has not done this so far') })
+  github.disturb('DELETE /repos/ada/app', { doneBefore: 'cut' })
+  expect(await requests.deleteRepository('ada', 'app')).toEqual({ success: true })
+})
+
 test.each([
   ['', 'required'],
   ['a'.repeat(101), '100 characters'],

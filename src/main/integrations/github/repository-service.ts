@@ -1,5 +1,6 @@
 import type { CreatedRepository, GitHubRepositoryInfo, NewRepository, RepositoryOwner } from '#shared/github.ts'
 
+import { makeChange } from '../../core/http/index.ts'
 import type { GitHubClient } from './client.ts'
 
 type RestRepository = Awaited<ReturnType<GitHubClient['rest']['repos']['listForAuthenticatedUser']>>['data'][number]
@@ -36,13 +37,22 @@ export class GitHubRepositoryServiceImpl {
   /** Creates an empty repository. `initializeNewProject` adds the first commit. */
   async createRepository({ name, owner, description, isPrivate }: NewRepository): Promise<CreatedRepository> {
     const { rest } = await this.#getClient()
-    const { login } = (await rest.users.getAuthenticated()).data
+    const { data: user, headers } = await rest.users.getAuthenticated()
     const details = { name, description, private: isPrivate }
-    const created =
-      owner === login
-        ? rest.repos.createForAuthenticatedUser(details)
-        : rest.repos.createInOrg({ ...details, org: owner })
-    const { data } = await created.catch((error: unknown) => {
+    const data = await makeChange<Pick<RestRepository, 'html_url' | 'default_branch' | 'full_name'>>(
+      'GitHub',
+      async () => {
+        const isOwn = owner === user.login
+        if (isOwn) return (await rest.repos.createForAuthenticatedUser(details)).data
+        return (await rest.repos.createInOrg({ ...details, org: owner })).data
+      },
+      async () => {
+        const found = await this.#find(owner, name)
+        // An older one belongs to somebody's other work, into which nothing may be pushed. Both times are GitHub's.
+        const isNew = Date.parse(found?.created_at ?? '') >= Date.parse(headers.date ?? '')
+        return isNew ? found : undefined
+      },
+    ).catch((error: unknown) => {
       throw isTaken(error) ? new Error(`Repository ${owner}/${name} already exists`, { cause: error }) : error
     })
     return { url: data.html_url, defaultBranch: data.default_branch || 'main', nameWithOwner: data.full_name }
@@ -50,16 +60,23 @@ export class GitHubRepositoryServiceImpl {
 
   async deleteRepository(owner: string, repo: string): Promise<void> {
     const { rest } = await this.#getClient()
-    await rest.repos.delete({ owner, repo })
+    await makeChange(
+      'GitHub',
+      () => rest.repos.delete({ owner, repo }),
+      async () => ((await this.checkRepositoryExists(owner, repo)) ? undefined : {}),
+    )
   }
 
   async checkRepositoryExists(owner: string, repo: string): Promise<boolean> {
+    return (await this.#find(owner, repo)) !== undefined
+  }
+
+  async #find(owner: string, repo: string) {
     const { rest } = await this.#getClient()
     try {
-      await rest.repos.get({ owner, repo })
-      return true
+      return (await rest.repos.get({ owner, repo })).data
     } catch (error) {
-      if ((error as { status?: number }).status === 404) return false
+      if ((error as { status?: number }).status === 404) return undefined
       throw error
     }
   }

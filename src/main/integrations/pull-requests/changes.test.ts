@@ -58,6 +58,41 @@ test('a pull request is opened, made ready and merged', async () => {
   })
 })
 
+test('what GitHub has done counts as done although its answer got lost, and nothing else does', async () => {
+  const { github, app } = mirror
+  const params = { repositoryUrl: APP, head: 'topic', base: 'main', title: 'Topic', draft: true }
+  const merge = () => requests.mergePullRequest(APP, 2, { strategy: 'merge', commitHeadOid: 'head-2' })
+  const mergeRoute = 'PUT /repos/acme/app/pulls/2/merge'
+  const notDone = { success: false, error: { message: expect.stringContaining('has not done this so far') } }
+
+  // Another request of the same branch is not the new one.
+  app.add({ headRefName: 'topic', baseRefName: 'old', title: 'Topic', state: 'CLOSED' })
+  github.disturb('POST /repos/acme/app/pulls', 'cut', { doneBefore: 'cut' })
+  expect(await requests.createPullRequest(params)).toMatchObject(notDone)
+  expect(await requests.createPullRequest(params)).toEqual({ success: true, data: { url: `${APP}/pull/2`, number: 2 } })
+  await shows({ identifier: '#2', isDraft: true })
+
+  github.disturb('POST /graphql', { doneBefore: 'cut' })
+  expect(await requests.markReadyForReview(APP, 2)).toEqual({ success: true, data: undefined })
+  await shows({ isDraft: false })
+
+  // A gateway gives up while GitHub is still at work.
+  const { promise, resolve } = Promise.withResolvers<'as usual'>()
+  github.disturb(mergeRoute, { status: 502, text: '<html>' })
+  github.disturb('GET /repos/acme/app/pulls/2', promise)
+  const merging = merge()
+  await github.request(({ method, path }) => method === 'GET' && path.endsWith('/pulls/2'))
+  resolve('as usual')
+  expect(await merging).toMatchObject(notDone)
+  await shows({ status: 'open' })
+  github.disturb(mergeRoute, { doneBefore: 'cut' })
+  github.disturb('GET /repos/acme/app/pulls/2', 'cut')
+  expect(await merge()).toMatchObject({
+    error: { message: expect.stringContaining('may have done this all the same') },
+  })
+  await shows({ status: 'merged' })
+})
+
 test('a refusal without words names the field', async () => {
   const faults = [{ resource: 'PullRequest', code: 'invalid', field: 'head' }]
   mirror.github.disturb('POST /repos/acme/app/pulls', refuse(422, 'Validation Failed', faults))

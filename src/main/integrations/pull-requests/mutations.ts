@@ -7,15 +7,27 @@ import type {
 } from '#shared/pull-requests.ts'
 import { err, ok, type Result } from '#shared/result.ts'
 
+import { makeChange } from '../../core/http/index.ts'
 import { getGitHubClient, type GitHubClient } from '../github/index.ts'
 import { MARK_READY_MUTATION } from './queries.ts'
 
-// These requests change things on GitHub and are never retried: after a lost answer nobody knows whether it has merged.
-
 export function createPullRequest({ repositoryUrl, head, base, title, body, draft }: CreatePullRequestParams) {
   return onRepository(repositoryUrl, async ({ rest }, { owner, repo }) => {
-    const { data } = await rest.pulls.create({ owner, repo, head, base, title, body, draft })
-    return { url: data.html_url, number: data.number }
+    const toAnswer = (request: { html_url: string; number: number }) => ({
+      url: request.html_url,
+      number: request.number,
+    })
+    return makeChange(
+      'GitHub',
+      async () => toAnswer((await rest.pulls.create({ owner, repo, head, base, title, body, draft })).data),
+      async () => {
+        const { data: newest } = await rest.pulls.list({ owner, repo })
+        const made = newest.find(
+          request => request.head.ref === head && request.base.ref === base && request.title === title,
+        )
+        return made && toAnswer(made)
+      },
+    )
   })
 }
 
@@ -25,16 +37,33 @@ export function mergePullRequest(
   { strategy, commitHeadOid }: MergePullRequestOptions,
 ) {
   return onRepository(repositoryUrl, async ({ rest }, { owner, repo }) => {
-    const merge = { merge_method: strategy, sha: commitHeadOid }
-    const { data } = await rest.pulls.merge({ owner, repo, pull_number: number, ...merge })
-    return { sha: data.sha ?? null, merged: data.merged }
+    const request = { owner, repo, pull_number: number }
+    return makeChange(
+      'GitHub',
+      async () => {
+        const { data } = await rest.pulls.merge({ ...request, merge_method: strategy, sha: commitHeadOid })
+        return { sha: data.sha ?? null, merged: data.merged }
+      },
+      async () => {
+        const { data } = await rest.pulls.get(request)
+        return data.merged ? { sha: data.merge_commit_sha, merged: true } : undefined
+      },
+    )
   })
 }
 
 export function markReadyForReview(repositoryUrl: string, number: number) {
   return onRepository(repositoryUrl, async ({ rest, graphql }, { owner, repo }) => {
-    const { data } = await rest.pulls.get({ owner, repo, pull_number: number })
-    await graphql(MARK_READY_MUTATION, { id: data.node_id })
+    const read = async () => (await rest.pulls.get({ owner, repo, pull_number: number })).data
+    const { node_id: id } = await read()
+    await makeChange(
+      'GitHub',
+      () => graphql<object>(MARK_READY_MUTATION, { id }),
+      async () => {
+        const { draft } = await read()
+        return draft ? undefined : {}
+      },
+    )
     return undefined
   })
 }

@@ -106,6 +106,20 @@ test('a change whose stored schedule cannot be read is refused', async () => {
   await expect(automations.list()).rejects.toThrow('Not authenticated')
 })
 
+test('a change whose answer got lost is found in the account, and one that was not made fails', async () => {
+  const lost = { doneBefore: 'cut' } as const
+  accounts.disturb('POST /rest/v1/automations', lost)
+  accounts.disturb('PATCH /rest/v1/automations', 'cut', lost)
+  accounts.disturb('DELETE /rest/v1/automations', lost)
+  const { id } = await create()
+  turnTo('2030-01-08T12:00:00Z')
+  await expect(automations.update({ id, name: 'New' })).rejects.toThrow('has not done this so far')
+  expect(await automations.update({ id, name: 'New' })).toMatchObject({ id, name: 'New' })
+  expect(await automations.list()).toMatchObject([{ id, name: 'New' }])
+  await automations.delete(id)
+  expect(await automations.list()).toEqual([])
+})
+
 test('a webhook gets a new address, and the former one stops working', async () => {
   const { id, webhookUrl } = await automations.createWebhook({ name: 'CI' })
   const post = async (url: string) => (await fetch(url, { method: 'POST', body: '{}' })).status

@@ -19,8 +19,8 @@ import { createWebhook, deleteWebhook, listWebhooks, regenerateWebhookToken } fr
 export const automationsController = createRPCController({
   list: listAutomations,
   async get(id: string): Promise<Automation | null> {
-    const row = await findAutomation(id).catch(() => null)
-    return row && toAutomation(row)
+    const row = await findAutomation(id).catch(() => undefined)
+    return row ? toAutomation(row) : null
   },
   create: createAutomation,
   update: updateAutomation,

@@ -3,6 +3,7 @@ import { createHash, randomBytes } from 'node:crypto'
 import type { AutomationHost } from '#shared/automations.ts'
 
 import { tolvanAccountService as account } from '../../core/account/index.ts'
+import { deleteRow, insertRow } from './changes.ts'
 import { type HostRow, toHost } from './rows.ts'
 
 export async function listHosts(): Promise<AutomationHost[]> {
@@ -27,10 +28,7 @@ export async function registerHost({
     token_hash: createHash('sha256').update(token).digest('hex'),
     ssh_connection_id: sshConnectionId,
   }
-  const { data } = await account.ask(client => client.from('hosts').insert(row).select().single().throwOnError())
-  return { host: toHost(data as HostRow), token }
+  return { host: toHost(await insertRow('hosts', row)), token }
 }
 
-export async function deleteHost(id: string): Promise<void> {
-  await account.ask(client => client.from('hosts').delete().eq('id', id).throwOnError())
-}
+export const deleteHost = (id: string) => deleteRow('hosts', id)

@@ -1,8 +1,8 @@
 import { errorMessage } from '#shared/error-message.ts'
 
-import { tolvanAccountService as account } from '../../core/account/index.ts'
 import { log } from '../../core/log/index.ts'
 import { findAutomation } from './automations.ts'
+import { insertRow } from './changes.ts'
 import { endRun, forgetRun, isRefusal, rememberRun, type OwnRun } from './own-runs.ts'
 import { buildPrompt, type WebhookPayload } from './prompt.ts'
 import type { AutomationRow } from './rows.ts'
@@ -46,7 +46,7 @@ async function recordStart(run: OwnRun): Promise<void> {
     started_at: new Date().toISOString(),
   }
   try {
-    await account.ask(client => client.from('automation_runs').insert(row).throwOnError())
+    await insertRow('automation_runs', row)
   } catch (error) {
     if (isRefusal(error)) forgetRun(run)
     // The row may have been written although the answer got lost.

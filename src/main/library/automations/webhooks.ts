@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto'
 import type { Webhook } from '#shared/automations.ts'
 
 import { tolvanAccountService as account } from '../../core/account/index.ts'
+import { deleteRow, insertRow, updateRow } from './changes.ts'
 import { toWebhook, type WebhookRow } from './rows.ts'
 
 export async function listWebhooks(): Promise<Webhook[]> {
@@ -13,20 +14,12 @@ export async function listWebhooks(): Promise<Webhook[]> {
 }
 
 export async function createWebhook({ name }: { name: string }): Promise<Webhook> {
-  const row = { user_id: await account.getAuthenticatedUserId(), name }
-  const { data } = await account.ask(client => client.from('webhooks').insert(row).select().single().throwOnError())
-  return toWebhook(data as WebhookRow)
+  return toWebhook(await insertRow('webhooks', { user_id: await account.getAuthenticatedUserId(), name }))
 }
 
-export async function deleteWebhook(id: string): Promise<void> {
-  await account.ask(client => client.from('webhooks').delete().eq('id', id).throwOnError())
-}
+export const deleteWebhook = (id: string) => deleteRow('webhooks', id)
 
 /** Gives the webhook a new address. The former one stops working at once. */
 export async function regenerateWebhookToken(id: string): Promise<Webhook> {
-  const changes = { webhook_token: randomBytes(32).toString('hex'), updated_at: new Date().toISOString() }
-  const { data } = await account.ask(client =>
-    client.from('webhooks').update(changes).eq('id', id).select().single().throwOnError(),
-  )
-  return toWebhook(data as WebhookRow)
+  return toWebhook(await updateRow('webhooks', id, { webhook_token: randomBytes(32).toString('hex') }))
 }
