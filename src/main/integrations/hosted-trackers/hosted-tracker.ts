@@ -13,6 +13,7 @@ import { NetworkError } from '../../core/http/index.ts'
 import { projectManager } from '../../workspace/projects/index.ts'
 import {
   clampIssueLimit,
+  connectTracker,
   LIST_LIMIT,
   normalizeSearchTerm,
   requestJson,
@@ -76,9 +77,14 @@ export class HostedTracker implements IssueProvider {
     if (!address) return { success: false, error: `A valid ${name} instance URL is required.` }
     if (!token.trim()) return { success: false, error: `A ${name} API token is required.` }
     try {
-      const account = await this.#api.readAccount(this.#ask(address, token.trim()))
-      await this.#credentials.store(token.trim(), { instanceUrl: address })
-      return { success: true, ...account }
+      return await connectTracker(this.type, async () => {
+        const account = await this.#api.readAccount(this.#ask(address, token.trim()))
+        const store = await this.#credentials.encrypt(token.trim(), { instanceUrl: address })
+        return () => {
+          store()
+          return { success: true, ...account }
+        }
+      })
     } catch (error) {
       return { success: false, error: this.#explain(error) }
     }

@@ -7,6 +7,7 @@ import type {
 } from '#shared/issues.ts'
 import { createRPCController } from '#shared/rpc.ts'
 
+import { cancelConnecting } from '../trackers/index.ts'
 import { checkProviderConnection } from './connection-check.ts'
 import { getIssueProvider, issueTrackers } from './trackers.ts'
 
@@ -24,6 +25,9 @@ export const issueController = createRPCController({
     )
     return Object.fromEntries(await Promise.all(checks)) as Record<IssueProviderType, IssueConnectionStatus>
   },
+
+  /** Makes a running attempt to connect this tracker fail at once. */
+  cancelConnecting,
 
   async listIssues(type: IssueProviderType, options: IssueListOptions): Promise<IssueListResult> {
     return getIssueProvider(type)?.listIssues(options) ?? { success: false, error: `Unknown provider: ${type}` }

@@ -13,6 +13,7 @@ import { log } from '../../core/log/index.ts'
 import { encryptedAppSecretsStore } from '../../core/secrets/index.ts'
 import {
   clampIssueLimit,
+  connectTracker,
   LIST_LIMIT,
   normalizeSearchTerm,
   SEARCH_LIMIT,
@@ -57,9 +58,14 @@ export class KeyedTracker implements IssueProvider {
     const key = input.trim()
     if (key === '') return { success: false, error: `${keyName} cannot be empty.` }
     try {
-      const workspaceName = await this.#api.verify(key)
-      await encryptedAppSecretsStore.setSecret(this.#secretKey, key)
-      return { success: true, workspaceName }
+      return await connectTracker(this.type, async () => {
+        const workspaceName = await this.#api.verify(key)
+        const encrypted = await encryptedAppSecretsStore.encryptSecret(key)
+        return () => {
+          encryptedAppSecretsStore.setEncryptedSecret(this.#secretKey, encrypted)
+          return { success: true, workspaceName }
+        }
+      })
     } catch (error) {
       return { success: false, error: explain(error) }
     }

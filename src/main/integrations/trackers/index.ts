@@ -1,3 +1,4 @@
+export { cancelConnecting, connectTracker } from './connecting.ts'
 export {
   clampIssueLimit,
   LIST_LIMIT,

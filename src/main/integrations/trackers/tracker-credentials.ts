@@ -28,12 +28,14 @@ export class TrackerCredentials<Details extends object> {
     return token ? { token, details } : undefined
   }
 
-  async store(token: string, details: Details): Promise<void> {
+  /** Returns a function that stores them, since encrypting can wait for the person to unlock their keyring. */
+  async encrypt(token: string, details: Details): Promise<() => void> {
     const encrypted = await encryptedAppSecretsStore.encryptSecret(token)
-    transaction(() => {
-      encryptedAppSecretsStore.setEncryptedSecret(this.#secretKey, encrypted)
-      this.#details.setOrThrow(this.#detailsKey, details)
-    })
+    return () =>
+      transaction(() => {
+        encryptedAppSecretsStore.setEncryptedSecret(this.#secretKey, encrypted)
+        this.#details.setOrThrow(this.#detailsKey, details)
+      })
   }
 
   clear(): Answer {

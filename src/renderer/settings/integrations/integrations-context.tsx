@@ -1,5 +1,5 @@
 import { useQueries, useQueryClient } from '@tanstack/react-query'
-import { createContext, useCallback, useContext, useMemo, useState, type ReactNode } from 'react'
+import { createContext, useCallback, useContext, useMemo, useRef, useState, type ReactNode } from 'react'
 
 import type { IssueConnectionStatus, IssueProviderType } from '#shared/issues.ts'
 
@@ -21,8 +21,10 @@ export interface IntegrationsContext {
   connections: Record<IssueProviderType, TrackerConnection>
   /** Whether a tracker is being connected or disconnected. */
   isBusy: (tracker: TrackerType) => boolean
-  /** Rejects with the reason if the tracker can't be connected. */
-  connect: (tracker: TrackerType, credentials: Credentials) => Promise<void>
+  /** Rejects with the reason if the tracker can't be connected. Returns false if the person has cancelled it. */
+  connect: (tracker: TrackerType, credentials: Credentials) => Promise<boolean>
+  /** Ends the running attempt to connect this tracker, if there is one. */
+  cancel: (tracker: TrackerType) => void
   disconnect: (tracker: TrackerType) => Promise<void>
 }
 
@@ -32,6 +34,7 @@ const Context = createContext<IntegrationsContext | null>(null)
 export function IntegrationsProvider({ children }: { children: ReactNode }) {
   const cache = useQueryClient()
   const [busy, setBusy] = useState<readonly TrackerType[]>([])
+  const attempts = useRef(new Map<TrackerType, AbortController>())
   const connections = useQueries({
     queries: ISSUE_PROVIDER_ORDER.map(provider => ({
       queryKey: ['issues:connection-status', provider],
@@ -63,14 +66,34 @@ export function IntegrationsProvider({ children }: { children: ReactNode }) {
     [cache],
   )
 
+  const connect = useCallback(
+    async (tracker: TrackerType, credentials: Credentials) => {
+      const attempt = new AbortController()
+      attempts.current.set(tracker, attempt)
+      try {
+        await change(tracker, () => TRACKERS[tracker].connect(credentials))
+        return true
+      } catch (error) {
+        if (attempt.signal.aborted) return false
+        throw error
+      }
+    },
+    [change],
+  )
+  const cancel = useCallback((tracker: TrackerType) => {
+    attempts.current.get(tracker)?.abort()
+    rpc.issues.cancelConnecting(tracker).catch(() => {})
+  }, [])
+
   const value = useMemo<IntegrationsContext>(
     () => ({
       connections,
       isBusy: tracker => busy.includes(tracker),
-      connect: (tracker, credentials) => change(tracker, () => TRACKERS[tracker].connect(credentials)),
+      connect,
+      cancel,
       disconnect: tracker => change(tracker, TRACKERS[tracker].disconnect),
     }),
-    [connections, busy, change],
+    [connections, busy, change, connect, cancel],
   )
   return <Context value={value}>{children}</Context>
 }

@@ -1,7 +1,6 @@
 import { useState } from 'react'
 
-import { errorMessage } from '#shared/error-message.ts'
-
+import { useSubmission } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import {
   Button,
@@ -23,23 +22,18 @@ import { TRACKERS, type Credentials } from './trackers.tsx'
 
 /** Asks for the credentials of an issue tracker. They are only kept until the dialog closes. */
 export function IntegrationSetupModal({ integration, onSuccess, onClose }: ModalProps<'integrationSetupModal'>) {
-  const { connect, isBusy } = useIntegrationsContext()
+  const { connect, cancel, isBusy } = useIntegrationsContext()
   const [typed, setTyped] = useState<Credentials>({})
-  const [error, setError] = useState<string>()
+  const { error, submit } = useSubmission()
   const { subtitle, fields, help } = TRACKERS[integration]
   const isConnecting = isBusy(integration)
   const credentials = Object.fromEntries(fields.map(({ name }) => [name, (typed[name] ?? '').trim()]))
   const isComplete = Object.values(credentials).every(Boolean)
 
-  async function submit(): Promise<void> {
-    setError(undefined)
-    try {
-      await connect(integration, credentials)
-      onSuccess()
-    } catch (failure) {
-      setError(errorMessage(failure) || 'Failed to connect.')
-    }
-  }
+  const connectNow = () =>
+    submit(async () => {
+      if (await connect(integration, credentials)) onSuccess()
+    })
 
   return (
     <>
@@ -73,10 +67,16 @@ export function IntegrationSetupModal({ integration, onSuccess, onClose }: Modal
         )}
       </DialogContentArea>
       <DialogFooter>
-        <Button variant="outline" onClick={onClose}>
+        <Button
+          variant="outline"
+          onClick={() => {
+            cancel(integration)
+            onClose()
+          }}
+        >
           Cancel
         </Button>
-        <ConfirmButton disabled={!isComplete || isConnecting} onClick={() => void submit()}>
+        <ConfirmButton disabled={!isComplete || isConnecting} onClick={() => void connectNow()}>
           {isConnecting && <Spinner size="sm" />} Connect
         </ConfirmButton>
       </DialogFooter>
