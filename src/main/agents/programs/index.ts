@@ -9,10 +9,9 @@ export { logLocalPtySpawnWarnings, resolveLocalPtySpawn } from './spawn.ts'
 export { openSsh2Pty } from './ssh-session.ts'
 export {
   hasTmuxSession,
+  killTmuxSession,
   killTmuxSessionsOf,
-  killTmuxSessionsOfProject,
   listRecentTmuxSessions,
-  listTmuxSessions,
   makeTmuxSessionName,
   readTmuxPid,
   renameTmuxSessions,

@@ -147,21 +147,8 @@ export async function killTmuxSession(ctx: IExecutionContext, sessionName: strin
  * Ends all tmux sessions of a task or a workspace, also those of earlier runs of Tolvan. Fails when the machine can't
  * be reached.
  */
-export async function killTmuxSessionsOf(
-  ctx: IExecutionContext,
-  projectId: string,
-  scopeId: string,
-  list = listTmuxSessions,
-): Promise<void> {
-  await killAll(ctx, await list(ctx, makePtySessionId(projectId, scopeId, '')))
-}
-
-/** Ends all tmux sessions of a project that is not open yet. Fails when the machine can't be reached. */
-export async function killTmuxSessionsOfProject(ctx: IExecutionContext, projectId: string): Promise<void> {
-  await killAll(ctx, await listRecentTmuxSessions(ctx, `${projectId}:`))
-}
-
-async function killAll(ctx: IExecutionContext, sessionIds: string[]): Promise<void> {
+export async function killTmuxSessionsOf(ctx: IExecutionContext, projectId: string, scopeId: string): Promise<void> {
+  const sessionIds = await listTmuxSessions(ctx, makePtySessionId(projectId, scopeId, ''))
   await Promise.all(sessionIds.map(id => killTmuxSession(ctx, makeTmuxSessionName(id))))
 }
 

@@ -1,4 +1,5 @@
 export { getDevServers } from './dev-servers.ts'
+export { isShellBusy } from './shell-activity.ts'
 export { LocalTerminalProvider } from './local-terminal-provider.ts'
 export { SshTerminalProvider } from './ssh-terminal-provider.ts'
 export type { ITerminalProvider, TerminalProviderOptions } from './types.ts'

@@ -169,8 +169,8 @@ async function executeProvision(provisioning: Omit<Provisioning, 'logPrefix'>): 
 
 async function executeTeardown({ taskProvider, projectId, workspace }: ActiveTask, mode: ReleaseMode): Promise<void> {
   const { conversations, terminals, taskId } = taskProvider
-  const release = () => workspaceRegistry.release(workspace, mode)
-  if (mode === 'detach') {
+  if (mode === 'detach' && conversations.survivesQuit) {
+    const release = () => workspaceRegistry.release(workspace, 'detach')
     await runAll([() => conversations.detachAll(), () => terminals.detachAll(), release])
     return
   }
@@ -179,7 +179,7 @@ async function executeTeardown({ taskProvider, projectId, workspace }: ActiveTas
     () => killTmuxSessionsOf(workspace.ctx, projectId, taskId),
     () => conversations.destroyAll(),
     () => terminals.destroyAll(),
-    release,
+    () => workspaceRegistry.release(workspace),
   ])
   agentStates.noteTaskEnded(taskId)
 }

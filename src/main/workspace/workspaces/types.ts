@@ -7,7 +7,7 @@ import type { GitFetchService, GitRepositoryService } from '../repository/index.
 import type { WorktreeService } from '../worktrees/index.ts'
 import type { WorkspaceType } from './folder.ts'
 
-/** "terminate" ends everything. "detach" ends only the connection, and programs in tmux keep running. */
+/** "terminate" ends everything. "detach" leaves tasks that were started in tmux running there, and ends all others. */
 export type ReleaseMode = 'terminate' | 'detach'
 
 /** The part of an open project that tasks need. */
