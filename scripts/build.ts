@@ -97,6 +97,7 @@ function addToWindow(windowPart: string): Plugin {
 }
 
 async function buildInto(folder: string, windowPart?: string): Promise<void> {
+  if (!windowPart) console.log('Building the program…')
   // Imported only when needed, since this takes longer than everything else when the build exists already.
   const { build } = await import('vite')
   const config = (file: string) => ({ configFile: join(root, file), logLevel: 'warn' }) as const
