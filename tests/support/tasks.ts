@@ -56,7 +56,8 @@ export function removeHome(root: string): void {
 export function makeProject(root: string, name: string, settings: object = {}, connectionId?: string): Project {
   const repository = TestRepository.create(join(root, 'projects', name))
   repository.commit('first', { 'a.txt': 'a\n', '.tolvan.json': JSON.stringify(settings) })
-  const id = `${createHash('md5').update(name).digest('hex').slice(0, 8)}-0123`
+  // On an SSH host, the programs of a project are found by its id, also those of other tests that run now.
+  const id = `${createHash('md5').update(repository.path).digest('hex').slice(0, 8)}-0123`
   const machine = { workspace_provider: connectionId ? 'ssh' : 'local', ssh_connection_id: connectionId } as const
   run(db.insertInto('projects').values({ id, name, path: repository.path, base_ref: 'main', ...machine }))
   return getProjectById(id)!

@@ -22,6 +22,8 @@ import { TEST_AGENT, testConversation, testSupport } from './testing.ts'
 // A connection that is cut can be reset, or just end.
 allowLogged(/SshConnectionManager: connection error/)
 
+/** Agents are ended by the names that they have on the host, also those of another run of these tests. */
+const projectId = `p${process.pid}`
 let sshd: Sshd
 let proxy: SshClientProxy
 let window: TestWindow
@@ -59,7 +61,7 @@ function makeProvider({ tmux = false, isHeldBack = false } = {}) {
   const ctx = new SshExecutionContext(proxy)
   return new SshConversationProvider(
     {
-      projectId: 'p',
+      projectId,
       taskId: 't',
       taskPath,
       tmux,
@@ -80,7 +82,7 @@ function agentDoes(what: string) {
 
 const runs = () => readFileSync(join(sshd.home, 'runs'), 'utf8').split('\n').filter(Boolean)
 const isAlive = (pid: number) => processesOf().includes(pid)
-const output = () => window.on('pty:data.p:t:c').join('')
+const output = () => window.on(`pty:data.${projectId}:t:c`).join('')
 
 test('an agent runs on the host with its own variables, which nobody else sees', async () => {
   agentDoes('echo "$TERM"; ps -eo args; echo end-4711; exec cat')
@@ -91,7 +93,7 @@ test('an agent runs on the host with its own variables, which nobody else sees',
   expect(output()).toContain('xterm-256color')
   expect(output()).not.toContain('key-4711')
   // Typed text reaches the agent: the terminal echoes it, and `cat` prints it.
-  window.send('pty:input.p:t:c', 'typed-4711\n')
+  window.send(`pty:input.${projectId}:t:c`, 'typed-4711\n')
   await eventually(() => expect(output().match(/typed-4711/g)).toHaveLength(2))
 })
 
@@ -131,7 +133,7 @@ test('a long prompt reaches an agent in tmux there', async () => {
 test('its end is reported like that of a local agent', async () => {
   agentDoes('printf %70000s end; exit 3')
   await provider.startSession(testConversation('c'))
-  await eventually(() => expect(window.on('pty:exit.p:t:c')).toEqual([{ exitCode: 3 }]))
+  await eventually(() => expect(window.on(`pty:exit.${projectId}:t:c`)).toEqual([{ exitCode: 3 }]))
   expect(output().slice(-70_000)).toBe('end'.padStart(70_000))
 })
 
@@ -143,7 +145,7 @@ test.each([{ tmux: false }, { tmux: true }])('it comes back with the connection 
   await eventually(() => expect(runs()).toHaveLength(1))
   await sshd.cut()
   await eventually(() => expect(proxy.isConnected).toBe(false))
-  await eventually(() => expect(window.on('pty:exit.p:t:c')).toHaveLength(1))
+  await eventually(() => expect(window.on(`pty:exit.${projectId}:t:c`)).toHaveLength(1))
   await connectTestHost(sshd, proxy)
   const before = output().length
   reconnected()
@@ -181,10 +183,10 @@ test('agents that the host kept after a lost connection end before they are resu
 
   await provider.stopSession('c')
   const ctx = new SshExecutionContext(proxy)
-  await endLostPrograms(ctx, 'p', 'another-task')
+  await endLostPrograms(ctx, projectId, 'another-task')
   expect(isAlive(agents()[1]!)).toBe(true)
   // The removal of the task and the reconnect can call it at the same time.
-  await Promise.all([1, 2, 3].map(() => endLostPrograms(ctx, 'p', 't')))
+  await Promise.all([1, 2, 3].map(() => endLostPrograms(ctx, projectId, 't')))
   expect(agents().some(isAlive)).toBe(false)
   for (const socket of far!) socket.destroy()
   between.close()
