@@ -67,6 +67,20 @@ test('each session has its own variables, and is joined, left and ended alone', 
   const again = attach('tolvan-ab', 'echo a new one', { ID: '3' })
   await again.says('second 2 .')
 
+  // As a key does, and somebody who joins the sessions elsewhere.
+  for (const { client, name } of [
+    { ...first, name: 'tolvan-a' },
+    { ...again, name: 'tolvan-ab' },
+  ]) {
+    await ctx.exec('tmux', ['detach-client', '-s', `=${name}`])
+    const echo = vi.fn()
+    client.onData(echo)
+    await eventually(() => {
+      client.write('still here\r')
+      expect(echo.mock.calls.join('')).toContain('still here')
+    })
+  }
+
   expect(await hasTmuxSession(ctx, 'tolvan')).toBe(false)
   await killTmuxSession(ctx, 'tolvan-a')
   await first.ended

@@ -89,19 +89,22 @@ export function buildTmuxShellLine(
   const after = isInteractive ? [`exec ${run}`] : [TAKE_BACK_COLOURS, 'trap : INT QUIT', run, 'code=$?', sayWhy]
   const lines = (texts: string[]) => `printf '%s\\n' ${texts.map(quoteShellArg).join(' ')}`
   const makeFile = `$(umask 077; mktemp "${FOLDER}/${filePrefix(sessionName)}XXXXXXXX")`
-  // Forces UTF-8, since without a locale tmux would show "_" for all letters outside of ASCII.
-  const attach = `tmux -u attach-session -t ${target}`
   const options = setOptions(sessionName).map(quoteShellArg).join(' ')
+  // Forces UTF-8, since without a locale tmux would show "_" for all letters outside of ASCII. Who joins the session
+  // elsewhere can send all others away, and so can a key. But the program goes on, so it is joined again.
+  const join =
+    `until tmux -u attach-session -t ${target} ${options}; code=$?; ` +
+    `[ $code != 0 ] || ! tmux has-session -t ${target} 2>/dev/null; do :; done`
   const colouring = colours && !isInteractive ? setColours(sessionName, colours).map(quoteShellArg).join(' ') : ''
   return [
-    `unset TMUX TMUX_PANE; { tmux has-session -t ${target} 2>/dev/null && exec ${attach} ${options}; } || {`,
+    `unset TMUX TMUX_PANE; { tmux has-session -t ${target} 2>/dev/null && { ${join}; exit $code; }; } || {`,
     // Removes the files if the terminal is closed before the script has run.
     `trap 'rm -f "$script" "$last"; exit 1' HUP TERM;`,
     `script=${makeFile} && last=${makeFile} && exec 8<"$last" &&`,
     `{ ${lines(before)}; (unset TERM; /bin/sh -c 'export -p'); ${lines(after)}; } >"$script" &&`,
     `{ tmux new-session -d -s ${quoteShellArg(sessionName)} /bin/sh "$script" "$last" 8<&- ${options} ${colouring} ||`,
     'rm -f "$script" "$last"; } && trap - HUP TERM &&',
-    `{ ${attach}; code=$?; if read -r failed <&8; then cat <&8; exit "$failed"; fi; exit $code; }; }`,
+    `{ ${join}; if read -r failed <&8; then cat <&8; exit "$failed"; fi; exit $code; }; }`,
   ].join(' ')
 }
 
