@@ -30,6 +30,8 @@ onThemeApplied(() => applyThemeToAll())
 
 /** Enough for an agent that works for days. */
 const SCROLLBACK_LINES = 100_000
+/** The mode with which programs ask for arrow keys when the wheel is turned. */
+const WHEEL_AS_KEYS = 1007
 
 /** The terminal emulator of one session. It receives the program's output whether or not a pane shows it. */
 export class FrontendPty {
@@ -74,6 +76,7 @@ export class FrontendPty {
     )
     refuseEndlessCounts(this.terminal)
     this.#passOnInput(isAgent)
+    if (isAgent) this.#keepWheelOffKeys()
 
     this.ownedContainer.style.cssText = 'width: 100%; height: 100%'
     // The font can only be measured inside the document.
@@ -199,6 +202,24 @@ export class FrontendPty {
       copiedText.noteInput(text)
       for (const listener of this.#inputListeners) listener(text)
     })
+  }
+
+  /**
+   * Where nothing can be scrolled, as in tmux, the emulator presses the arrow keys instead. At an agent's question, they
+   * choose another answer. So only agents that want this get such keys.
+   */
+  #keepWheelOffKeys(): void {
+    const { terminal } = this
+    let wantsKeys = false
+    for (const final of ['h', 'l']) {
+      terminal.parser.registerCsiHandler({ prefix: '?', final }, modes => {
+        if (modes.includes(WHEEL_AS_KEYS)) wantsKeys = final === 'h'
+        return false
+      })
+    }
+    terminal.attachCustomWheelEventHandler(
+      () => wantsKeys || terminal.buffer.active.type === 'normal' || terminal.modes.mouseTrackingMode !== 'none',
+    )
   }
 
   /**
