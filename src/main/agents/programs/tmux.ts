@@ -45,6 +45,9 @@ function setColours(sessionName: string, { foreground, background }: TerminalCol
   return [';', 'set-option', '-qwt', `${exactly(sessionName)}:`, 'window-style', `fg=${foreground},bg=${background}`]
 }
 
+/** The session's option with the name of the file that gets the last lines of a program that failed. */
+const LAST_LINES = '@tolvan-last-lines'
+
 /** The folder of tmux's socket, since another tmux server can have a session of the same name. */
 const FOLDER = '${TMUX_TMPDIR:-${TMPDIR:-/tmp}}'
 
@@ -69,8 +72,9 @@ const TAKE_BACK_COLOURS = `{
  * started by a script that holds this session's own variables. Only the owner can read the script, and it deletes
  * itself.
  *
- * Tmux clears its screen when it ends, and with it the error message of a program that failed. So the script saves the
- * last lines of such a program to a second file, and they are printed after tmux has ended.
+ * Tmux clears its screen when it ends, and with it the error message of a program that failed. So the script tells the
+ * last lines of such a program through a second file, and they are printed after tmux has ended. Tmux knows its name, for
+ * who joins the session later.
  */
 export function buildTmuxShellLine(
   sessionName: string,
@@ -80,13 +84,15 @@ export function buildTmuxShellLine(
   const target = quoteShellArg(exactly(sessionName))
   const before = [
     '[ "$2" ] || exec env -i TERM="$TERM" TMUX="$TMUX" TMUX_PANE="$TMUX_PANE" /bin/sh "$0" "$1" clean',
-    'exec 9>"$1"; rm -f "$0" "$1"',
+    `exec 9>"$1"; rm -f "$0" ${isInteractive ? '"$1"' : ''}`,
   ]
   const run = `${quoteShellArg(shell)} -c ${quoteShellArg(commandLine)} 9>&-`
   const sayWhy = `[ $code = 0 ] || printf '%s\\n' $code "$(tmux capture-pane -p -S -100 -t "$TMUX_PANE")" >&9`
   // An interactive shell has to lead its terminal, so it replaces the script. Otherwise the script waits, and ignores
   // interrupts, which are meant for the program.
-  const after = isInteractive ? [`exec ${run}`] : [TAKE_BACK_COLOURS, 'trap : INT QUIT', run, 'code=$?', sayWhy]
+  const after = isInteractive
+    ? [`exec ${run}`]
+    : [TAKE_BACK_COLOURS, 'trap : INT QUIT', run, 'code=$?; rm -f "$1"', sayWhy]
   const lines = (texts: string[]) => `printf '%s\\n' ${texts.map(quoteShellArg).join(' ')}`
   const makeFile = `$(umask 077; mktemp "${FOLDER}/${filePrefix(sessionName)}XXXXXXXX")`
   const options = setOptions(sessionName).map(quoteShellArg).join(' ')
@@ -95,16 +101,21 @@ export function buildTmuxShellLine(
   const join =
     `until tmux -u attach-session -t ${target} ${options}; code=$?; ` +
     `[ $code != 0 ] || ! tmux has-session -t ${target} 2>/dev/null; do :; done`
+  const end = 'if read -r failed <&8; then cat <&8; exit "$failed"; fi; exit $code'
+  const pane = quoteShellArg(`${exactly(sessionName)}:`)
   const colouring = colours && !isInteractive ? setColours(sessionName, colours).map(quoteShellArg).join(' ') : ''
   return [
-    `unset TMUX TMUX_PANE; { tmux has-session -t ${target} 2>/dev/null && { ${join}; exit $code; }; } || {`,
+    `unset TMUX TMUX_PANE; { tmux has-session -t ${target} 2>/dev/null && {`,
+    `last=$(tmux show-options -qvt ${pane} ${LAST_LINES}); [ -r "$last" ] || last=/dev/null; exec 8<"$last";`,
+    `${join}; ${end}; }; } || {`,
     // Removes the files if the terminal is closed before the script has run.
     `trap 'rm -f "$script" "$last"; exit 1' HUP TERM;`,
     `script=${makeFile} && last=${makeFile} && exec 8<"$last" &&`,
     `{ ${lines(before)}; (unset TERM; /bin/sh -c 'export -p'); ${lines(after)}; } >"$script" &&`,
-    `{ tmux new-session -d -s ${quoteShellArg(sessionName)} /bin/sh "$script" "$last" 8<&- ${options} ${colouring} ||`,
+    `{ tmux new-session -d -s ${quoteShellArg(sessionName)} /bin/sh "$script" "$last" 8<&- ${options} ${colouring}`,
+    `';' set-option -t ${pane} ${LAST_LINES} "$last" ||`,
     'rm -f "$script" "$last"; } && trap - HUP TERM &&',
-    `{ ${join}; if read -r failed <&8; then cat <&8; exit "$failed"; fi; exit $code; }; }`,
+    `{ ${join}; ${end}; }; }`,
   ].join(' ')
 }
 
