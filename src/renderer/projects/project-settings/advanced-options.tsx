@@ -4,6 +4,7 @@ import type { ComponentProps } from 'react'
 
 import { DEFAULT_REMOTE_NAME, selectPreferredRemote, type BranchInfo } from '#shared/git.ts'
 
+import { dependencies } from '../../core/dependencies/index.ts'
 import { useFeatureFlag } from '../../core/feature-flags/index.ts'
 import {
   Button,
@@ -23,7 +24,7 @@ import {
   Switch,
   Textarea,
 } from '../../core/ui/index.ts'
-import { getRepositoryStore } from '../../stores/app-state/index.ts'
+import { getProjectStore, getRepositoryStore } from '../../stores/app-state/index.ts'
 import { ProjectBranchSelector } from '../branch-selector/index.ts'
 import type { FormValues } from './form-values.ts'
 import { withoutLogin } from './remote-address.ts'
@@ -65,6 +66,8 @@ function Script({ label, ...lines }: ComponentProps<typeof Lines> & { label: str
 /** The settings that are stored in the project's configuration file. */
 export const AdvancedOptions = observer(({ projectId, form, values }: OptionsProps) => {
   const hasMachines = useFeatureFlag('workspace-provider')
+  const isHere = getProjectStore(projectId)?.data?.type === 'local'
+  const lacksTmux = isHere && dependencies.local.data?.tmux?.status === 'missing'
   return (
     <Collapsible defaultOpen={form.isDirty}>
       <CollapsibleTrigger className="group/trigger flex h-12 items-center gap-2 font-medium">
@@ -120,7 +123,11 @@ export const AdvancedOptions = observer(({ projectId, form, values }: OptionsPro
         />
         <SettingRow
           title="Enable tmux"
-          description="Run the agent session inside a tmux session."
+          description={
+            lacksTmux
+              ? 'This machine has no tmux, so agents run without it.'
+              : 'Run the agent session inside a tmux session.'
+          }
           control={<Switch checked={values.tmux} onCheckedChange={isOn => form.change('tmux', isOn)} />}
         />
         <SettingRow
