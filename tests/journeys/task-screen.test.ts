@@ -135,8 +135,10 @@ test('agents that are not shown get the size of the one that is', async () => {
   await page.keyboard.press('Control+Shift+C')
   await page.getByRole('dialog').getByText('Codex', { exact: true }).waitFor()
   await page.keyboard.press('Control+Enter')
-  await waitFor('the new agent', () => sizes().length === 3)
-  expect(sizes().map(all => all[0])).toContain(size)
+  // Its file is empty for a moment.
+  const first = () => sizes().flatMap(all => all[0] || [])
+  await waitFor('the new agent', () => first().length === 3)
+  expect(first()).toContain(size)
   await page.getByRole('button', { name: 'Close Codex (3)' }).click()
 })
 
