@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 
-import { buildRemoteShellCommand } from '../../src/main/host/ssh/remote-shell.ts'
+import { buildShellInput, buildWaitingShellLine } from '../../src/main/host/ssh/remote-shell.ts'
 import { connectTestHost } from '../../src/main/host/ssh/testing.ts'
 import type { BenchRow } from '../support/bench.ts'
 import { startSshd } from '../support/sshd.ts'
@@ -12,7 +12,7 @@ const RUNS = 40
 export const rows: BenchRow[] = [
   {
     name: "a command over an open SSH connection, against the system's ssh with a shared connection",
-    limit: 0.7,
+    limit: 0.4,
     unit: 'times',
     run: measure,
   },
@@ -22,7 +22,8 @@ async function measure(): Promise<number> {
   const sshd = await startSshd()
   try {
     const host = await connectTestHost(sshd)
-    const command = buildRemoteShellCommand(await host.getRemoteShellProfile(), 'true')
+    const profile = await host.getRemoteShellProfile()
+    const line = buildWaitingShellLine(profile)
     const login = ['-p', String(sshd.port), '-i', sshd.keyFile, `${sshd.username}@${sshd.host}`]
     const shared = ['-F', 'none', '-o', `ControlPath=${join(sshd.folder, 'shared')}`]
     const trust = ['-o', `UserKnownHostsFile=${join(sshd.folder, 'known_hosts')}`]
@@ -38,7 +39,7 @@ async function measure(): Promise<number> {
     const [ours, theirs]: [number[], number[]] = [[], []]
     for (let i = 0; i < RUNS; i++) {
       ours.push(await time(() => host.exec('true')))
-      theirs.push(await time(() => ssh([command.line], command.input)))
+      theirs.push(await time(() => ssh([line], buildShellInput(profile, 'true'))))
     }
     await ssh(['-O', 'exit'])
     return median(ours) / median(theirs)

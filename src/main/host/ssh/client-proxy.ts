@@ -4,8 +4,16 @@ import { RENEWAL_TIMEOUT_MS } from '../shell-env/index.ts'
 import { SshConnectionError } from './errors.ts'
 import { captureRemoteShellProfile } from './profile.ts'
 import { openRemoteCommand, runRemoteCommand, type RemoteResult, type RemoteRunOptions } from './remote-command.ts'
-import { buildRemoteShellCommand, TERMINAL_MODES, type RemoteCommand, type RemoteShellProfile } from './remote-shell.ts'
+import {
+  buildShellInput,
+  buildTerminalCommand,
+  buildWaitingShellLine,
+  MARK,
+  TERMINAL_MODES,
+  type RemoteShellProfile,
+} from './remote-shell.ts'
 import { SshSessions, type Session } from './sessions.ts'
+import { WaitingShells } from './waiting-shells.ts'
 
 /**
  * The handle of one SSH connection, which stays the same when the connection drops and comes back. Hold this and never
@@ -14,6 +22,7 @@ import { SshSessions, type Session } from './sessions.ts'
 export class SshClientProxy {
   #client?: Client
   #sessions?: SshSessions
+  #shells?: WaitingShells
   #profile?: Promise<RemoteShellProfile>
   #sftp?: Promise<SFTPWrapper>
 
@@ -26,15 +35,21 @@ export class SshClientProxy {
     return this.#client !== undefined
   }
 
-  /** `connectMore` opens a further connection to the same host, where one has no room for all that runs. */
-  update(client: Client, connectMore: () => Promise<Client> = noFurther): void {
+  /**
+   * `connectMore` opens a further connection to the same host, where one has no room for all that runs. A connection for
+   * a few commands does without, and also without shells that wait for the next ones.
+   */
+  update(client: Client, connectMore?: () => Promise<Client>): void {
     if (client === this.#client) return
     this.invalidate()
     this.#client = client
-    this.#sessions = new SshSessions(client, connectMore)
+    this.#sessions = new SshSessions(client, connectMore ?? noFurther)
+    if (connectMore) this.#shells = new WaitingShells(this.#sessions)
   }
 
   invalidate(): void {
+    this.#shells?.end()
+    this.#shells = undefined
     this.#sessions?.end()
     this.#sessions = undefined
     this.#client = undefined
@@ -50,8 +65,13 @@ export class SshClientProxy {
   async getRemoteShellProfile(): Promise<RemoteShellProfile> {
     const sessions = this.#sessions
     if (!sessions) throw notAvailable()
-    this.#profile ??= captureRemoteShellProfile(runIn(sessions))
+    this.#profile ??= captureRemoteShellProfile(runIn(sessions)).then(profile => this.#use(profile, sessions))
     return this.#profile
+  }
+
+  #use(profile: RemoteShellProfile, sessions: SshSessions): RemoteShellProfile {
+    if (sessions === this.#sessions) this.#shells?.start(buildWaitingShellLine(profile))
+    return profile
   }
 
   /**
@@ -65,7 +85,7 @@ export class SshClientProxy {
     const timeouts = { shellTimeout: RENEWAL_TIMEOUT_MS, envTimeout: RENEWAL_TIMEOUT_MS }
     const profile = await captureRemoteShellProfile(runIn(sessions), timeouts)
     if (!profile.isWhole || sessions !== this.#sessions) return false
-    this.#profile = Promise.resolve(profile)
+    this.#profile = Promise.resolve(this.#use(profile, sessions))
     return profile.env.PATH !== env.PATH
   }
 
@@ -89,18 +109,32 @@ export class SshClientProxy {
     command: string,
     options: RemoteRunOptions & { env?: Record<string, string> } = {},
   ): Promise<RemoteResult> {
-    const line = buildRemoteShellCommand(await this.getRemoteShellProfile(), command, options.env)
-    return this.#open(session => runRemoteCommand(session, line, options))
+    const profile = await this.getRemoteShellProfile()
+    const input = { input: buildShellInput(profile, command, options.env), mark: MARK }
+    options.signal?.throwIfAborted()
+    const shell = this.#shells?.take()
+    if (shell) {
+      const result = await runRemoteCommand(shell.client, shell.open, input, options)
+      if (result.hasBegun) return result
+      // The host has ended the shell while it waited.
+    }
+    const line = buildWaitingShellLine(profile)
+    return this.#open(session =>
+      runRemoteCommand(session.client, () => openRemoteCommand(session, line), input, options),
+    )
   }
 
   /** Runs a shell text in a terminal and returns its channel. `name` appears in the host's list of processes. */
   async openTerminal(
     command: string,
-    { cols, rows, env, name }: { cols: number; rows: number; env?: Record<string, string>; name?: string },
+    { cols, rows, ...options }: { cols: number; rows: number; env?: Record<string, string>; name?: string },
   ): Promise<ClientChannel> {
-    const line = buildRemoteShellCommand(await this.getRemoteShellProfile(), command, env, { terminal: true, name })
+    const { line, input } = buildTerminalCommand(await this.getRemoteShellProfile(), command, options)
     const pty = { term: 'xterm-256color', cols, rows, width: 0, height: 0, modes: TERMINAL_MODES }
-    return this.#open(session => openRemoteCommand(session, line, pty))
+    const channel = await this.#open(session => openRemoteCommand(session, line, pty))
+    // The host may have refused the terminal at once.
+    if (channel.writable) channel.write(input)
+    return channel
   }
 
   async #open<T>(open: (session: Session) => Promise<T>): Promise<T> {
@@ -110,15 +144,15 @@ export class SshClientProxy {
 }
 
 function runIn(sessions: SshSessions) {
-  return (command: RemoteCommand, timeout: number) =>
-    sessions.open(session => runRemoteCommand(session, command, { timeout }))
+  return (line: string, timeout: number) =>
+    sessions.open(session => runRemoteCommand(session.client, () => openRemoteCommand(session, line), {}, { timeout }))
 }
 
 async function openSftp({ client, hold }: Session): Promise<SFTPWrapper> {
-  const sftp = await new Promise<SFTPWrapper>((resolve, reject) =>
+  const opening = new Promise<SFTPWrapper>((resolve, reject) =>
     client.sftp((error, opened) => (error ? reject(error) : resolve(opened))),
   )
-  sftp.once('close', hold())
+  const sftp = await hold(opening)
   // An invalid answer closes the session. Without a listener the error would also end the program.
   return sftp.on('error', () => {})
 }

@@ -15,13 +15,12 @@ import {
   normalizeRemoteShell,
   quoteShellArg,
   remoteShellEnvCaptureFlag,
-  type RemoteCommand,
   type RemoteShellProfile,
 } from './remote-shell.ts'
 
 const SHELL_TIMEOUT_MS = 3000
 
-type Run = (command: RemoteCommand, timeout: number) => Promise<RemoteResult>
+type Run = (line: string, timeout: number) => Promise<RemoteResult>
 
 /**
  * Reads the person's login shell on the host and the environment that it builds, since programs of version managers are
@@ -34,7 +33,7 @@ export async function captureRemoteShellProfile(
   /** Runs a line as it is, in the host's own shell and without the person's environment. */
   const ask = async (line: string, timeout: number): Promise<string> => {
     try {
-      const { stdout, stderr, exitCode, signal } = await run({ line, input: '' }, timeout)
+      const { stdout, stderr, exitCode, signal } = await run(line, timeout)
       if (exitCode || signal) throw new Error(stderr || `Process exited with code ${exitCode}`)
       return stdout
     } catch (error) {

@@ -8,7 +8,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
 import { SshClientProxy } from './client-proxy.ts'
 import { captureRemoteShellProfile } from './profile.ts'
-import { runRemoteCommand } from './remote-command.ts'
+import { openRemoteCommand, runRemoteCommand } from './remote-command.ts'
 import { connectTestHost } from './testing.ts'
 
 let sshd: Sshd
@@ -33,15 +33,17 @@ test('a command has the login environment, and its own variables show in no list
   const script = 'printf "%s|" "$FROM_LOGIN" "$LINES2" "$TOOL" "$SECRET"; cat; ps -o args= -p $$; true'
   const [login, lines, tool, secret, line] = (await proxy.exec(script, { env })).stdout.split('|')
   expect([login, lines, tool, secret]).toEqual(['login', 'a\nb', 'mine', env.SECRET])
-  expect(line).toMatch(/^\/bin\/bash -lc tolvan_text=/)
+  expect(line).toMatch(/^\/bin\/bash -lc read -r tolvan_size/)
   expect(line).not.toMatch(/äöü|FROM_LOGIN/)
 })
 
 test('the login files are asked for their variables, and may leave a program running', async () => {
   // The program keeps the output open until the host is gone.
   changeLogin(`${LOGIN}\nwhile [ -e "$HOME" ]; do sleep 0.1; done &`)
-  const session = { client: proxy.client, hold: () => () => {} }
-  const { env } = await captureRemoteShellProfile(command => runRemoteCommand(session, command))
+  const session = { client: proxy.client, hold: <T>(channel: T) => channel }
+  const { env } = await captureRemoteShellProfile(line =>
+    runRemoteCommand(proxy.client, () => openRemoteCommand(session, line), {}),
+  )
   expect(env).toMatchObject({ LINES2: 'a\nb', ZSH_TMUX_AUTOSTARTED: 'true' })
 })
 
@@ -89,7 +91,7 @@ test('a text is run whole or not at all', async () => {
 
   changeLogin('read line')
   const refused = { exitCode: 126, stdout: '', stderr: expect.stringContaining('login files') }
-  expect(await proxy.exec('echo one\necho two')).toMatchObject(refused)
+  expect(await (await connectTestHost(sshd)).exec('echo one\necho two')).toMatchObject(refused)
 })
 
 test('the person’s programs are found on a host that did not send its environment in time', async () => {
@@ -142,7 +144,8 @@ test('a command ends after its time limit, when the caller has enough output or 
 
 test('login files that print for ever do not fill the memory', async () => {
   changeLogin('yes')
-  const flood = proxy.exec('true', { maxBuffer: 100_000, onStdout: () => {} })
+  const host = await connectTestHost(sshd)
+  const flood = host.exec('true', { maxBuffer: 100_000, onStdout: () => {} })
   await expect(flood).rejects.toThrow('too much output')
 })
 

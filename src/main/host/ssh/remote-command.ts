@@ -1,7 +1,6 @@
-import type { ClientChannel, PseudoTtyOptions } from 'ssh2'
+import type { Client, ClientChannel, PseudoTtyOptions } from 'ssh2'
 
 import { SshConnectionError, SshTimeoutError } from './errors.ts'
-import type { RemoteCommand } from './remote-shell.ts'
 import type { Session } from './sessions.ts'
 
 export interface RemoteRunOptions {
@@ -24,6 +23,15 @@ export interface RemoteResult {
   exitCode?: number
   /** The signal that ended the command, such as "SIGKILL". */
   signal?: string
+  /** False if the shell ended before it began with the command. */
+  hasBegun: boolean
+}
+
+interface Input {
+  /** Is written to the command's standard input as soon as it is open. */
+  input?: string
+  /** The command's own output starts after this text, on both streams. */
+  mark?: string
 }
 
 export class RemoteCommandTimeoutError extends SshTimeoutError {
@@ -46,25 +54,22 @@ export class RemoteCommandOutputError extends Error {
   }
 }
 
+/** Starts a command line on the host. Its session is in use until the program has ended. */
 export function openRemoteCommand(
   { client, hold }: Session,
-  command: RemoteCommand,
+  line: string,
   pty?: PseudoTtyOptions,
 ): Promise<ClientChannel> {
-  return new Promise((resolve, reject) => {
-    const release = hold()
-    client.exec(command.line, pty ? { pty } : {}, (error, channel) => {
-      if (error) {
-        release()
-        reject(error)
-        return
-      }
-      // The host closes the channel when the program has ended. The caller may have stopped waiting long before.
-      channel.once('close', release)
-      channel.write(command.input)
-      resolve(channel)
-    })
-  })
+  const opening = new Promise<ClientChannel>((resolve, reject) =>
+    client.exec(line, pty ? { pty } : {}, (error, channel) => (error ? reject(error) : resolve(channel))),
+  )
+  return hold(opening)
+}
+
+export function endRemoteCommand(channel: ClientChannel): void {
+  // OpenSSH forwards the signal, but not to commands of root. Those end when they next write or read.
+  channel.signal('TERM')
+  channel.close()
 }
 
 /** The text after the mark, or undefined if the mark has not arrived yet. */
@@ -74,22 +79,25 @@ function behind(mark: string | undefined, text: string): string | undefined {
   return start === -1 ? undefined : text.slice(start + mark.length)
 }
 
-/** Runs one command to its end. When the connection is lost meanwhile it fails, as nobody knows how it ended. */
+/**
+ * Runs one command to its end. When the connection is lost meanwhile it fails, as nobody knows how it ended.
+ */
 export async function runRemoteCommand(
-  session: Session,
-  command: RemoteCommand,
+  client: Client,
+  open: () => Promise<ClientChannel | undefined>,
+  { input = '', mark }: Input,
   { timeout, maxBuffer = MAX_OUTPUT, signal, onStdout }: RemoteRunOptions = {},
 ): Promise<RemoteResult> {
   signal?.throwIfAborted()
-  const { client } = session
-  const { mark } = command
   let stdout = ''
   let stderr = ''
-  let hasBegun = false
+  /** Whether `onStdout` gets the output from now on. */
+  let isStreaming = false
   const said = () => ({
     stdout: onStdout ? '' : (behind(mark, stdout) ?? ''),
     // If the command has not started, the output of the login files may tell why.
     stderr: behind(mark, stderr) ?? stderr,
+    hasBegun: isStreaming || behind(mark, stdout) !== undefined,
   })
 
   const interruption = new AbortController()
@@ -106,12 +114,12 @@ export async function runRemoteCommand(
   try {
     return await new Promise<RemoteResult>((resolve, reject) => {
       const run = async () => {
-        const channel = await openRemoteCommand(session, command)
-        const stop = () => {
-          // OpenSSH forwards the signal, but not to commands of root. Those end when they next write.
-          channel.signal('TERM')
-          channel.close()
+        const channel = await open()
+        if (!channel) {
+          resolve(said())
+          return
         }
+        const stop = () => endRemoteCommand(channel)
         if (interruption.signal.aborted) {
           channel.resume()
           stop()
@@ -131,13 +139,13 @@ export async function runRemoteCommand(
             checkLength(stdout)
             return
           }
-          const text = hasBegun ? stdout : behind(mark, stdout)
+          const text = isStreaming ? stdout : behind(mark, stdout)
           if (text === undefined) {
             // What the login files print before the command begins is no smaller a danger.
             checkLength(stdout)
             return
           }
-          hasBegun = true
+          isStreaming = true
           stdout = ''
           try {
             if (text === '' || onStdout(text) !== false) return
@@ -151,6 +159,8 @@ export async function runRemoteCommand(
         channel.on('close', (code: number | null | undefined, endedBy?: string) =>
           resolve({ ...said(), exitCode: code ?? undefined, signal: endedBy }),
         )
+        // A short command may be done already.
+        if (channel.writable) channel.write(input)
       }
       interruption.signal.addEventListener('abort', () => reject(interruption.signal.reason))
       run().catch(reject)

@@ -60,51 +60,57 @@ function forwardable(env: Record<string, string>): [string, string][] {
   return Object.entries(env).filter(([name]) => shouldForwardEnvKey(name))
 }
 
-/** A command as it is sent to a host. */
-export interface RemoteCommand {
-  line: string
-  /** To be written to the command's standard input as soon as it is open. */
-  input: string
-  /** The command's own output starts after this text, on both streams, since login files may print something first. */
-  mark?: string
-}
-
-const MARK = '\x1etolvan\x1e'
-/** Written as escapes, since some shells print each line that they run, and must not print the mark by that. */
-const PRINT_MARK = String.raw`printf '\036tolvan\036'; printf '\036tolvan\036' >&2`
+/** The output of such a command starts after this text, on both streams, since login files may print something first. */
+export const MARK = '\x1etolvan\x1e'
+/**
+ * Written as escapes, since some shells print each line that they run, and must not print the mark by that. A command
+ * whose mark cannot be sent is run again in another shell, so this one must not begin with it.
+ */
+const PRINT_MARK = String.raw`printf '\036tolvan\036' && printf '\036tolvan\036' >&2 || exit`
 
 /**
- * Builds a command that runs a shell text in the person's login shell on the host, with the captured variables and
- * `env`.
+ * The line that starts the person's login shell on the host, which then waits for any command: a line with its size,
+ * and that many bytes of shell text.
+ */
+export function buildWaitingShellLine(profile: Pick<RemoteShellProfile, 'shell'>): string {
+  return buildShellLine(profile, 'read -r tolvan_size || exit; ', 'head -c "$tolvan_size" 2>/dev/null')
+}
+
+/**
+ * The input with which such a shell runs a shell text, with the captured variables and `env`.
  *
  * The text is sent as input, since everybody on the host can read the command line in the list of processes. Also, the
  * host may parse that line with any shell, and fish and tcsh treat quotes differently from a POSIX shell.
  */
-export function buildRemoteShellCommand(
+export function buildShellInput(profile: RemoteShellProfile, command: string, env?: Record<string, string>): string {
+  const text = buildShellText(profile, `exec </dev/null; ${PRINT_MARK}; ${command}`, env)
+  return `${Buffer.byteLength(text)}\n${text}`
+}
+
+/** The same for a command in a terminal. `name` appears in the host's list of processes. */
+export function buildTerminalCommand(
   profile: RemoteShellProfile,
   command: string,
-  env: Record<string, string> = {},
-  { terminal = false, name }: { terminal?: boolean; name?: string } = {},
-): RemoteCommand {
-  const shell = normalizeRemoteShell(profile.shell)
-  const variables = buildRemoteShellEnvPrefix(profile.env) + buildRemoteShellEnvPrefix(env)
-  const setUp = terminal ? 'stty echo icanon isig ixon' : `exec </dev/null; ${PRINT_MARK}`
-  const text = `#{\n${variables}${setUp}; ${command}\n#}`
-  const size = Buffer.byteLength(text)
-  // In a terminal, typed text may follow at once, so exactly this many bytes are read. A terminal also converts
-  // carriage returns, so they are sent as another character.
-  const read = terminal ? `dd bs=1 count=${size} 2>/dev/null | tr "\\001" "\\015"` : `head -c ${size}`
-  const script =
-    `tolvan_text=$(${read}); case $tolvan_text in "#{"*"#}") eval "$tolvan_text";; ` +
-    '*) echo "The login files of this host read the input of commands." >&2; exit 126;; esac'
+  { env, name }: { env?: Record<string, string>; name?: string },
+): { line: string; input: string } {
+  const text = buildShellText(profile, `stty echo icanon isig ixon; ${command}`, env)
+  // Typed text may follow at once, so exactly this many bytes are read. A terminal also converts carriage returns, so
+  // they are sent as another character.
+  const read = `dd bs=1 count=${Buffer.byteLength(text)} 2>/dev/null | tr "\\001" "\\015"`
   const label = name === undefined ? '' : ` # ${name}`
-  return {
-    line: `${quoteShellArg(shell)} ${remoteShellCommandFlag(shell)} ${quoteShellArg(script + label)}`,
-    // The line breaks replace a first line that the login files may have read. Otherwise the script would wait for
-    // ever.
-    input: terminal ? text.replaceAll('\r', '\u0001') : `${text}\n\n\n`,
-    mark: terminal ? undefined : MARK,
-  }
+  return { line: buildShellLine(profile, '', read, label), input: text.replaceAll('\r', '\u0001') }
+}
+
+function buildShellText(profile: RemoteShellProfile, command: string, env: Record<string, string> = {}): string {
+  return `#{\n${buildRemoteShellEnvPrefix(profile.env)}${buildRemoteShellEnvPrefix(env)}${command}\n#}`
+}
+
+function buildShellLine(profile: Pick<RemoteShellProfile, 'shell'>, prepare: string, read: string, label = ''): string {
+  const shell = normalizeRemoteShell(profile.shell)
+  const script =
+    `${prepare}tolvan_text=$(${read}); case $tolvan_text in "#{"*"#}") eval "$tolvan_text";; ` +
+    `*) echo "The login files of this host read the input of commands." >&2; exit 126;; esac${label}`
+  return `${quoteShellArg(shell)} ${remoteShellCommandFlag(shell)} ${quoteShellArg(script)}`
 }
 
 /** A new terminal neither shows nor interprets its first input, until the script above has read it. */

@@ -1,3 +1,4 @@
+import type { EventEmitter } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
 
 import type { Client } from 'ssh2'
@@ -11,16 +12,27 @@ const IDLE_MS = 60_000
 /** How long to wait for another session to end, when the host allows no further connection. */
 const PATIENCE_MS = 10_000
 
+/** Sessions that are opened ahead leave this many places on a connection to others. */
+const FREE_PLACES = 2
+
 /** A session on a connection, for one command, terminal or file transfer. */
 export interface Session {
   client: Client
-  /** Keeps the session in use until the returned function is called, even after the work that opened it has settled. */
-  hold: () => () => void
+  /** Keeps the session in use until its channel closes, even after the work that opened it has settled. */
+  hold: <T extends EventEmitter>(channel: Promise<T>) => Promise<T>
+}
+
+/** A session that nobody needs yet. */
+interface Spare {
+  close: () => void
+  isClosing: boolean
 }
 
 interface Line {
   client: Client
   sessions: number
+  /** Those of the sessions that nobody needs yet. */
+  spare: Set<Spare>
   limit: number
   /** No session is open on this connection. If the host refuses the next one, another connection would not help. */
   isFresh: boolean
@@ -38,6 +50,8 @@ export class SshSessions {
   #growth?: Promise<void>
   #waiting: (() => void)[] = []
   #isOver = false
+  /** Is called when a session has ended and nobody waits for its place. */
+  onRoom?: () => void
 
   constructor(client: Client, connectMore: () => Promise<Client>) {
     this.#main = newLine(client)
@@ -46,26 +60,37 @@ export class SshSessions {
 
   async open<T>(open: (session: Session) => Promise<T>): Promise<T> {
     const { line, position, isFirst } = await this.#enter()
-    let holders = 0
-    const release = () => {
-      if (--holders === 0) this.#leave(line)
-    }
-    const hold = () => {
-      holders++
-      return release
-    }
-    const settled = hold()
     try {
-      return await open({ client: line.client, hold })
+      return await this.#run(line, open)
     } catch (error) {
       if (!isRefusal(error) || isFirst) throw error
-      // Right after a session has ended, the host may still count it. It has noticed by the next try.
-      if (position === 1) line.isFresh = true
-      else line.limit = Math.min(line.limit, position - 1)
-    } finally {
-      settled()
+      this.#noteRefusal(line, position)
     }
     return this.open(open)
+  }
+
+  /**
+   * Opens a session ahead of its use, unless there is little room left. Until `claim` is called others can have its
+   * place, and `close` is called for that.
+   */
+  openAhead<T>(
+    open: (session: Session) => Promise<T>,
+    close: () => void,
+  ): { client: Client; opened: Promise<T>; claim: () => void } | undefined {
+    const line = this.#lines.find(({ sessions, limit, isFresh }) => !isFresh && sessions + FREE_PLACES < limit)
+    if (!line || this.#isOver) return undefined
+    const spare = { close, isClosing: false }
+    line.spare.add(spare)
+    const position = ++line.sessions
+    const opened = this.#run(line, open, spare).catch((error: unknown) => {
+      if (isRefusal(error)) this.#noteRefusal(line, position)
+      throw error
+    })
+    const claim = () => {
+      line.spare.delete(spare)
+      this.#use(line)
+    }
+    return { client: line.client, opened, claim }
   }
 
   /** Closes all connections if the host does not answer in time, so that their commands fail instead of waiting. */
@@ -75,7 +100,7 @@ export class SshSessions {
     const answer = new Promise<boolean>(resolve => client.unforwardIn('', 0, () => resolve(true)))
     const silence = delay(patienceMs, false, { ref: false })
     if (await Promise.race([answer, silence]).catch(() => false)) return
-    for (const line of [this.#main, ...this.#further]) line.client.destroy()
+    for (const line of this.#lines) line.client.destroy()
   }
 
   /** Closes all connections but the first one, which its owner has to end. */
@@ -85,35 +110,101 @@ export class SshSessions {
     this.#wake()
   }
 
+  get #lines(): Line[] {
+    return [this.#main, ...this.#further]
+  }
+
   async #enter(): Promise<{ line: Line; position: number; isFirst: boolean }> {
+    const findRoom = () => this.#lines.find(({ sessions, limit }) => sessions < limit)
     while (!this.#isOver) {
-      const line = [this.#main, ...this.#further].find(({ sessions, limit }) => sessions < limit)
+      const line = findRoom()
       if (line) {
         const isFirst = line.isFresh
         line.isFresh = false
-        clearTimeout(line.idle)
-        return { line, position: ++line.sessions, isFirst }
+        this.#use(line)
+        const position = ++line.sessions
+        // The next one then need not wait for its place.
+        if (!findRoom()) this.#free(1)
+        return { line, position, isFirst }
       }
-      this.#growth ??= this.#grow().finally(() => (this.#growth = undefined))
-      await Promise.race([this.#growth, new Promise<void>(resolve => this.#waiting.push(resolve))])
+      const left = new Promise<void>(resolve => this.#waiting.push(resolve))
+      if (this.#free(this.#waiting.length)) {
+        await left
+      } else {
+        this.#growth ??= this.#grow().finally(() => (this.#growth = undefined))
+        await Promise.race([this.#growth, left])
+      }
     }
     throw new SshConnectionError('SSH connection is not available')
+  }
+
+  /** Closes sessions that nobody needs yet, until so many places become free. Returns whether any does. */
+  #free(places: number): boolean {
+    const spare = this.#lines.flatMap(line => [...line.spare])
+    const open = spare.filter(({ isClosing }) => !isClosing)
+    const closing = spare.length - open.length
+    for (const one of open.slice(0, Math.max(0, places - closing))) {
+      one.isClosing = true
+      one.close()
+    }
+    return spare.length > 0
+  }
+
+  async #run<T>(line: Line, open: (session: Session) => Promise<T>, spare?: Spare): Promise<T> {
+    const { client } = line
+    let holders = 1
+    const release = () => {
+      if (--holders > 0) return
+      if (spare) line.spare.delete(spare)
+      this.#leave(line)
+    }
+    const hold = async <C extends EventEmitter>(opening: Promise<C>) => {
+      holders++
+      try {
+        const channel = await opening
+        channel.once('close', () => afterAnswer(client, release))
+        return channel
+      } catch (error) {
+        release()
+        throw error
+      }
+    }
+    try {
+      return await open({ client, hold })
+    } finally {
+      release()
+    }
+  }
+
+  #noteRefusal(line: Line, position: number): void {
+    // Right after a session has ended, the host may still count it. It has noticed by the next try.
+    if (position === 1) line.isFresh = true
+    else line.limit = Math.min(line.limit, position - 1)
+  }
+
+  #use(line: Line): void {
+    clearTimeout(line.idle)
+    line.idle = undefined
   }
 
   #leave(line: Line): void {
     line.sessions--
     this.#rest(line)
+    if (this.#waiting.length === 0) this.onRoom?.()
     this.#wake()
   }
 
+  /** Sessions that nobody needs yet don't keep a further connection open. */
   #rest(line: Line): void {
-    if (line.sessions === 0 && this.#further.has(line)) line.idle = setTimeout(() => this.#close(line), IDLE_MS)
+    if (line.sessions > line.spare.size || !this.#further.has(line)) return
+    line.idle ??= setTimeout(() => this.#close(line), IDLE_MS)
   }
 
   /** Removes the connection first, so that nothing new starts on it. */
   #close(line: Line): void {
     this.#further.delete(line)
     clearTimeout(line.idle)
+    for (const { close } of line.spare) close()
     line.client.end()
   }
 
@@ -140,7 +231,17 @@ export class SshSessions {
 }
 
 function newLine(client: Client): Line {
-  return { client, sessions: 0, limit: SESSIONS_PER_CONNECTION, isFresh: true }
+  return { client, sessions: 0, spare: new Set(), limit: SESSIONS_PER_CONNECTION, isFresh: true }
+}
+
+/** The host counts a closed session until it has read that we have closed it too. Then it answers this request. */
+function afterAnswer(client: Client, then: () => void): void {
+  try {
+    client.unforwardIn('', 0, then)
+  } catch {
+    // The connection is over.
+    then()
+  }
 }
 
 function isRefusal(error: unknown): boolean {
