@@ -6,7 +6,7 @@ import { captureRemoteShellProfile } from './profile.ts'
 import { openRemoteCommand, runRemoteCommand, type RemoteResult, type RemoteRunOptions } from './remote-command.ts'
 import {
   buildShellInput,
-  buildTerminalCommand,
+  buildTerminalInput,
   buildWaitingShellLine,
   MARK,
   TERMINAL_MODES,
@@ -14,6 +14,9 @@ import {
 } from './remote-shell.ts'
 import { SshSessions, type Session } from './sessions.ts'
 import { WaitingShells } from './waiting-shells.ts'
+
+/** About as many commands often start at once. */
+const WAITING_SHELLS = 6
 
 /**
  * The handle of one SSH connection, which stays the same when the connection drops and comes back. Hold this and never
@@ -23,6 +26,7 @@ export class SshClientProxy {
   #client?: Client
   #sessions?: SshSessions
   #shells?: WaitingShells
+  #terminals?: WaitingShells
   #profile?: Promise<RemoteShellProfile>
   #sftp?: Promise<SFTPWrapper>
 
@@ -44,12 +48,16 @@ export class SshClientProxy {
     this.invalidate()
     this.#client = client
     this.#sessions = new SshSessions(client, connectMore ?? noFurther)
-    if (connectMore) this.#shells = new WaitingShells(this.#sessions)
+    if (!connectMore) return
+    this.#shells = new WaitingShells(this.#sessions, WAITING_SHELLS)
+    this.#terminals = new WaitingShells(this.#sessions, 1, { keepsOutput: true })
   }
 
   invalidate(): void {
     this.#shells?.end()
     this.#shells = undefined
+    this.#terminals?.end()
+    this.#terminals = undefined
     this.#sessions?.end()
     this.#sessions = undefined
     this.#client = undefined
@@ -70,7 +78,10 @@ export class SshClientProxy {
   }
 
   #use(profile: RemoteShellProfile, sessions: SshSessions): RemoteShellProfile {
-    if (sessions === this.#sessions) this.#shells?.start(buildWaitingShellLine(profile))
+    if (sessions === this.#sessions) {
+      this.#terminals?.start(session => openTerminal(session, profile))
+      this.#shells?.start(session => openShell(session, profile))
+    }
     return profile
   }
 
@@ -112,16 +123,14 @@ export class SshClientProxy {
     const profile = await this.getRemoteShellProfile()
     const input = { input: buildShellInput(profile, command, options.env), mark: MARK }
     options.signal?.throwIfAborted()
+    this.#terminals?.stay()
     const shell = this.#shells?.take()
     if (shell) {
       const result = await runRemoteCommand(shell.client, shell.open, input, options)
       if (result.hasBegun) return result
       // The host has ended the shell while it waited.
     }
-    const line = buildWaitingShellLine(profile)
-    return this.#open(session =>
-      runRemoteCommand(session.client, () => openRemoteCommand(session, line), input, options),
-    )
+    return this.#open(session => runRemoteCommand(session.client, () => openShell(session, profile), input, options))
   }
 
   /** Runs a shell text in a terminal and returns its channel. `name` appears in the host's list of processes. */
@@ -129,11 +138,12 @@ export class SshClientProxy {
     command: string,
     { cols, rows, ...options }: { cols: number; rows: number; env?: Record<string, string>; name?: string },
   ): Promise<ClientChannel> {
-    const { line, input } = buildTerminalCommand(await this.getRemoteShellProfile(), command, options)
-    const pty = { term: 'xterm-256color', cols, rows, width: 0, height: 0, modes: TERMINAL_MODES }
-    const channel = await this.#open(session => openRemoteCommand(session, line, pty))
+    const profile = await this.getRemoteShellProfile()
+    const waiting = await this.#terminals?.take()?.open()
+    const channel = waiting ?? (await this.#open(session => openTerminal(session, profile)))
+    channel.setWindow(rows, cols, 0, 0)
     // The host may have refused the terminal at once.
-    if (channel.writable) channel.write(input)
+    if (channel.writable) channel.write(buildTerminalInput(profile, command, options))
     return channel
   }
 
@@ -146,6 +156,15 @@ export class SshClientProxy {
 function runIn(sessions: SshSessions) {
   return (line: string, timeout: number) =>
     sessions.open(session => runRemoteCommand(session.client, () => openRemoteCommand(session, line), {}, { timeout }))
+}
+
+function openShell(session: Session, profile: RemoteShellProfile): Promise<ClientChannel> {
+  return openRemoteCommand(session, buildWaitingShellLine(profile))
+}
+
+function openTerminal(session: Session, profile: RemoteShellProfile): Promise<ClientChannel> {
+  const pty = { term: 'xterm-256color', modes: TERMINAL_MODES }
+  return openRemoteCommand(session, buildWaitingShellLine(profile, { terminal: true }), pty)
 }
 
 async function openSftp({ client, hold }: Session): Promise<SFTPWrapper> {

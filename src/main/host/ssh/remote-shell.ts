@@ -68,49 +68,56 @@ export const MARK = '\x1etolvan\x1e'
  */
 const PRINT_MARK = String.raw`printf '\036tolvan\036' && printf '\036tolvan\036' >&2 || exit`
 
-/**
- * The line that starts the person's login shell on the host, which then waits for any command: a line with its size,
- * and that many bytes of shell text.
- */
-export function buildWaitingShellLine(profile: Pick<RemoteShellProfile, 'shell'>): string {
-  return buildShellLine(profile, 'read -r tolvan_size || exit; ', 'head -c "$tolvan_size" 2>/dev/null')
-}
+/** How long the size of a text is in a terminal, with line breaks at its end. */
+const SIZE_LENGTH = 10
+/** Runs beside a terminal's program. It gets the terminal's hang-up, or sees soon that the program has ended. */
+const SHOW_NAME = `/bin/sh -c 'while kill -0 "$1"; do sleep 60; done'`
 
 /**
- * The input with which such a shell runs a shell text, with the captured variables and `env`.
+ * The line that starts the person's login shell on the host, which then waits for the size of a shell text, and for the
+ * text.
  *
  * The text is sent as input, since everybody on the host can read the command line in the list of processes. Also, the
  * host may parse that line with any shell, and fish and tcsh treat quotes differently from a POSIX shell.
  */
+export function buildWaitingShellLine(
+  profile: Pick<RemoteShellProfile, 'shell'>,
+  { terminal = false }: { terminal?: boolean } = {},
+): string {
+  const shell = normalizeRemoteShell(profile.shell)
+  // In a terminal, typed text may follow at once, so exactly these bytes are read. Some shells read more than one line
+  // of a terminal. It also converts carriage returns, so they are sent as another character.
+  const [readSize, readText] = terminal
+    ? [
+        `tolvan_size=$(dd bs=1 count=${SIZE_LENGTH} 2>/dev/null)`,
+        'dd bs=1 count="$tolvan_size" 2>/dev/null | tr "\\001" "\\015"',
+      ]
+    : ['read -r tolvan_size || exit', 'head -c "$tolvan_size" 2>/dev/null']
+  const script =
+    `${readSize}; tolvan_text=$(${readText}); case $tolvan_text in "#{"*"#}") eval "$tolvan_text";; ` +
+    '*) echo "The login files of this host read the input of commands." >&2; exit 126;; esac'
+  return `${quoteShellArg(shell)} ${remoteShellCommandFlag(shell)} ${quoteShellArg(script)}`
+}
+
+/** The input with which such a shell runs a shell text, with the captured variables and `env`. */
 export function buildShellInput(profile: RemoteShellProfile, command: string, env?: Record<string, string>): string {
   const text = buildShellText(profile, `exec </dev/null; ${PRINT_MARK}; ${command}`, env)
   return `${Buffer.byteLength(text)}\n${text}`
 }
 
-/** The same for a command in a terminal. `name` appears in the host's list of processes. */
-export function buildTerminalCommand(
+/** The same for a shell in a terminal. A `name` appears in the host's list of processes until the command has ended. */
+export function buildTerminalInput(
   profile: RemoteShellProfile,
   command: string,
   { env, name }: { env?: Record<string, string>; name?: string },
-): { line: string; input: string } {
-  const text = buildShellText(profile, `stty echo icanon isig ixon; ${command}`, env)
-  // Typed text may follow at once, so exactly this many bytes are read. A terminal also converts carriage returns, so
-  // they are sent as another character.
-  const read = `dd bs=1 count=${Buffer.byteLength(text)} 2>/dev/null | tr "\\001" "\\015"`
-  const label = name === undefined ? '' : ` # ${name}`
-  return { line: buildShellLine(profile, '', read, label), input: text.replaceAll('\r', '\u0001') }
+): string {
+  const label = name === undefined ? '' : `(${SHOW_NAME} ${quoteShellArg(name)} $$ </dev/null >/dev/null 2>&1 &); `
+  const text = buildShellText(profile, `stty echo icanon isig ixon; ${label}${command}`, env)
+  return String(Buffer.byteLength(text)).padEnd(SIZE_LENGTH, '\n') + text.replaceAll('\r', '\u0001')
 }
 
 function buildShellText(profile: RemoteShellProfile, command: string, env: Record<string, string> = {}): string {
   return `#{\n${buildRemoteShellEnvPrefix(profile.env)}${buildRemoteShellEnvPrefix(env)}${command}\n#}`
-}
-
-function buildShellLine(profile: Pick<RemoteShellProfile, 'shell'>, prepare: string, read: string, label = ''): string {
-  const shell = normalizeRemoteShell(profile.shell)
-  const script =
-    `${prepare}tolvan_text=$(${read}); case $tolvan_text in "#{"*"#}") eval "$tolvan_text";; ` +
-    `*) echo "The login files of this host read the input of commands." >&2; exit 126;; esac${label}`
-  return `${quoteShellArg(shell)} ${remoteShellCommandFlag(shell)} ${quoteShellArg(script)}`
 }
 
 /** A new terminal neither shows nor interprets its first input, until the script above has read it. */

@@ -5,11 +5,12 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 
 import { SshSessions } from './sessions.ts'
 
+// Ending takes a while, so none of them has closed by the end of the test.
+const connect = () => Object.assign(new EventEmitter(), { end: vi.fn() }) as unknown as Client
+
 test('a further connection that closes because it is idle gets no new session', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
-  // Ending takes a while, so none of them has closed by the end of the test.
-  const connect = () => Object.assign(new EventEmitter(), { end: vi.fn() }) as unknown as Client
   const sessions = new SshSessions(connect(), async () => connect())
   for (let n = 0; n < 10; n++) void sessions.open(() => new Promise(() => {}))
   const client = () => sessions.open(async session => session.client)
@@ -21,4 +22,17 @@ test('a further connection that closes because it is idle gets no new session', 
   expect(await client()).not.toBe(further)
   sessions.end()
   expect(vi.getTimerCount()).toBe(0)
+})
+
+test('a session that nobody needs yet keeps no further connection open', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const sessions = new SshSessions(connect(), async () => connect())
+  for (let n = 0; n < 10; n++) void sessions.open(() => new Promise(() => {}))
+  const further = await sessions.open(async session => session.client)
+  const close = vi.fn()
+  expect(sessions.openAhead(() => new Promise(() => {}), close)?.client).toBe(further)
+  vi.advanceTimersByTime(60_000)
+  expect(close).toHaveBeenCalledOnce()
+  expect(further.end).toHaveBeenCalledOnce()
 })

@@ -50,8 +50,10 @@ export class SshSessions {
   #growth?: Promise<void>
   #waiting: (() => void)[] = []
   #isOver = false
-  /** Is called when a session has ended and nobody waits for its place. */
-  onRoom?: () => void
+  /** Whether connections are opened before something has to wait for them. */
+  #growsAhead = true
+  /** Are called when there is room for a session and nobody waits for it. */
+  readonly onRoom: (() => void)[] = []
 
   constructor(client: Client, connectMore: () => Promise<Client>) {
     this.#main = newLine(client)
@@ -77,8 +79,9 @@ export class SshSessions {
     open: (session: Session) => Promise<T>,
     close: () => void,
   ): { client: Client; opened: Promise<T>; claim: () => void } | undefined {
-    const line = this.#lines.find(({ sessions, limit, isFresh }) => !isFresh && sessions + FREE_PLACES < limit)
+    const line = this.#lines.find(({ sessions, limit }) => sessions + FREE_PLACES < limit)
     if (!line || this.#isOver) return undefined
+    line.isFresh = false
     const spare = { close, isClosing: false }
     line.spare.add(spare)
     const position = ++line.sessions
@@ -91,6 +94,13 @@ export class SshSessions {
       this.#use(line)
     }
     return { client: line.client, opened, claim }
+  }
+
+  /** Opens a further connection, so that more sessions can be opened ahead. It closes when it is not used. */
+  growAhead(): void {
+    if (this.#growth || this.#isOver || !this.#growsAhead) return
+    // Another login may need a new code from the person. Many that fail could lock the account, so there is only one.
+    this.#growSoon().catch(() => (this.#growsAhead = false))
   }
 
   /** Closes all connections if the host does not answer in time, so that their commands fail instead of waiting. */
@@ -131,8 +141,7 @@ export class SshSessions {
       if (this.#free(this.#waiting.length)) {
         await left
       } else {
-        this.#growth ??= this.#grow().finally(() => (this.#growth = undefined))
-        await Promise.race([this.#growth, left])
+        await Promise.race([this.#growSoon(), left])
       }
     }
     throw new SshConnectionError('SSH connection is not available')
@@ -190,7 +199,7 @@ export class SshSessions {
   #leave(line: Line): void {
     line.sessions--
     this.#rest(line)
-    if (this.#waiting.length === 0) this.onRoom?.()
+    this.#offerRoom()
     this.#wake()
   }
 
@@ -208,8 +217,17 @@ export class SshSessions {
     line.client.end()
   }
 
+  #offerRoom(): void {
+    if (this.#waiting.length === 0) for (const listener of this.onRoom) listener()
+  }
+
   #wake(): void {
     for (const resolve of this.#waiting.splice(0)) resolve()
+  }
+
+  #growSoon(): Promise<void> {
+    this.#growth ??= this.#grow().finally(() => (this.#growth = undefined))
+    return this.#growth
   }
 
   async #grow(): Promise<void> {
@@ -223,6 +241,7 @@ export class SshSessions {
       this.#further.add(line)
       client.once('close', () => this.#close(line))
       this.#rest(line)
+      this.#offerRoom()
     } catch (cause) {
       await new Promise(resolve => setTimeout(resolve, PATIENCE_MS))
       throw new SshConnectionError('The host allows no further session', { cause })

@@ -7,6 +7,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { processesOf } from '../../../../tests/support/processes.ts'
 import { startSshd } from '../../../../tests/support/sshd.ts'
 import { waitFor } from '../../../../tests/support/wait-for.ts'
+import { SshClientProxy } from './client-proxy.ts'
 import { connectTestHost } from './testing.ts'
 
 /** A host on which at least `count` shells wait for a command. */
@@ -45,12 +46,24 @@ test.each([
   expect(readFileSync(join(sshd.home, 'log'), 'utf8')).toBe('ran\n')
 })
 
-test('waiting shells leave their places to terminals', async () => {
-  const { sshd, host } = await connect(6)
+test('waiting shells leave their places to others, on a host that allows no further connection', async () => {
+  const { sshd } = await connect(0)
+  const { client } = await connectTestHost(sshd)
+  const host = new SshClientProxy()
+  host.update(client, () => Promise.reject(new Error('refused')))
+  await host.exec('true')
   const size = { cols: 80, rows: 24 }
   for (let n = 0; n < 9; n++) (await host.openTerminal('read line', size)).resume()
   await host.getSftp()
-  expect(sshd.connections()).toBe(1)
+})
+
+test('the name of a terminal is in the list of processes as long as its program runs', async () => {
+  const { sshd, host } = await connect(6)
+  const name = `<${sshd.folder}>`
+  const terminal = await host.openTerminal('read line', { cols: 80, rows: 24, name })
+  await waitFor('the name', () => processesOf(name).length > 0)
+  terminal.resume().write('\r')
+  await waitFor('the name to go', () => processesOf(name).length === 0)
 })
 
 test('shells end when no command comes for a while, and the next command starts others', async () => {

@@ -1,12 +1,12 @@
 import type { Client, ClientChannel } from 'ssh2'
 
-import { endRemoteCommand, openRemoteCommand } from './remote-command.ts'
-import type { SshSessions } from './sessions.ts'
+import { endRemoteCommand } from './remote-command.ts'
+import type { Session, SshSessions } from './sessions.ts'
 
-/** About as many commands often start at once. */
-const WAITING_SHELLS = 6
 /** How long they wait for the next command, so that an idle host is not full of them. */
 const IDLE_MS = 5 * 60_000
+
+type Open = (session: Session) => Promise<ClientChannel>
 
 /** A shell on the host that runs the login files, and then waits for its input. */
 export interface WaitingShell {
@@ -27,23 +27,28 @@ interface Shell extends WaitingShell {
  */
 export class WaitingShells {
   readonly #sessions: SshSessions
+  readonly #count: number
+  readonly #keepsOutput: boolean
   /** In the order in which they were started. */
   readonly #shells = new Set<Shell>()
-  #line?: string
+  #open?: Open
   /** How many are still to be started, as soon as there is room for them. */
   #missing = 0
   #idle?: NodeJS.Timeout
 
-  constructor(sessions: SshSessions) {
+  /** With `keepsOutput`, what the login files print can be read by whoever takes the shell. */
+  constructor(sessions: SshSessions, count: number, { keepsOutput = false } = {}) {
     this.#sessions = sessions
-    sessions.onRoom = () => this.#startMissing()
+    this.#count = count
+    this.#keepsOutput = keepsOutput
+    sessions.onRoom.push(() => this.#startMissing())
   }
 
-  /** Starts shells with this command line. They replace earlier ones, whose environment may be outdated. */
-  start(line: string): void {
+  /** Starts shells with `open`. They replace earlier ones, whose environment may be outdated. */
+  start(open: Open): void {
     this.end()
-    this.#line = line
-    this.#fill()
+    this.#open = open
+    this.stay()
   }
 
   /** Returns a shell for one command, and starts another one in its place. */
@@ -53,9 +58,20 @@ export class WaitingShells {
     if (shell) {
       this.#shells.delete(shell)
       shell.claim()
+    } else if (this.#open) {
+      this.#sessions.growAhead()
     }
-    this.#fill()
+    this.stay()
     return shell
+  }
+
+  /** Call this while the host is in use. Otherwise the shells end after a while. */
+  stay(): void {
+    clearTimeout(this.#idle)
+    if (!this.#open) return
+    this.#idle = setTimeout(() => this.end(), IDLE_MS).unref()
+    this.#missing = this.#count - this.#shells.size
+    this.#startMissing()
   }
 
   end(): void {
@@ -64,34 +80,22 @@ export class WaitingShells {
     for (const shell of this.#shells) this.#close(shell)
   }
 
-  #fill(): void {
-    clearTimeout(this.#idle)
-    this.#idle = setTimeout(() => this.end(), IDLE_MS).unref()
-    this.#missing = WAITING_SHELLS - this.#shells.size
-    this.#startMissing()
-  }
-
   #startMissing(): void {
-    while (this.#missing > 0 && this.#startOne()) this.#missing--
+    while (this.#missing > 0 && this.#open && this.#startOne(this.#open)) this.#missing--
   }
 
   /** Returns whether there was room for it. */
-  #startOne(): boolean {
-    const line = this.#line
-    const session =
-      line === undefined
-        ? undefined
-        : this.#sessions.openAhead(
-            at => openRemoteCommand(at, line),
-            () => this.#close(shell),
-          )
+  #startOne(openChannel: Open): boolean {
+    const session = this.#sessions.openAhead(openChannel, () => this.#close(shell))
     if (!session) return false
     const opened = session.opened.then(
       channel => {
         shell.isOpen = true
-        // The end of a channel shows only while its output is read.
-        channel.resume().stderr.resume()
         channel.once('close', () => this.#shells.delete(shell))
+        // The end of a channel shows only while its output is read.
+        const read = () => channel.resume().stderr.resume()
+        if (this.#keepsOutput) channel.once('exit', read)
+        else read()
         return channel
       },
       () => {
@@ -101,7 +105,9 @@ export class WaitingShells {
     )
     const open = async () => {
       const channel = await opened
-      return channel?.writable ? channel : undefined
+      if (channel?.writable) return channel
+      channel?.resume().stderr.resume()
+      return undefined
     }
     const shell: Shell = { client: session.client, claim: session.claim, open, isOpen: false }
     this.#shells.add(shell)
@@ -110,6 +116,12 @@ export class WaitingShells {
 
   #close(shell: Shell): void {
     this.#shells.delete(shell)
-    void shell.open().then(channel => channel && endRemoteCommand(channel))
+    const end = async () => {
+      const channel = await shell.open()
+      if (!channel) return
+      endRemoteCommand(channel)
+      channel.resume().stderr.resume()
+    }
+    void end()
   }
 }
