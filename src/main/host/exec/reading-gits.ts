@@ -6,6 +6,9 @@ import { commandIn } from './git-command.ts'
 const READING =
   /^(blame|cat-file|check-ignore|diff|for-each-ref|grep|log|ls-(files|remote|tree)|merge-base|rev-(list|parse)|show|status)$/
 
+/** Further commands for which git never runs a hook. */
+const WITHOUT_HOOKS = /^(config|remote (-v|get-url)|symbolic-ref --quiet HEAD$|worktree list)( |$)/
+
 const running = new Set<ChildProcess>()
 
 process.on('exit', () => {
@@ -23,7 +26,15 @@ process.on('exit', () => {
  * others must finish, such as a commit.
  */
 export function endWithProgram(git: ChildProcess, args: readonly string[]): void {
-  if (!READING.test(commandIn(args) ?? '')) return
+  if (!isReading(args)) return
   running.add(git)
   git.once('exit', () => running.delete(git))
+}
+
+export function canRunHooks(args: readonly string[]): boolean {
+  return !isReading(args) && !WITHOUT_HOOKS.test(commandIn(args).join(' '))
+}
+
+function isReading(args: readonly string[]): boolean {
+  return READING.test(commandIn(args)[0] ?? '')
 }
