@@ -14,24 +14,28 @@ export interface Content {
   take(start: number, end: number): Buffer | Promise<Buffer>
 }
 
+/** A file that is to be written, which need not exist yet. */
+interface Target {
+  /** The path as the person knows it. */
+  path: string
+  /** The real path, so that a link stays. */
+  real: string
+  stats: Stats | undefined
+}
+
 /**
  * Writes a file on a host. An existing file is replaced in one step, so that a lost connection leaves the old one
  * intact. A temporary file that could not be removed is added to `leftovers`.
  */
 export async function writeRemoteFile(
   sftp: SftpSession,
-  path: string,
+  { path, real, stats }: Target,
   content: Content,
   leftovers: Set<string>,
 ): Promise<void> {
-  // Writes to a link's target, so that the link stays.
-  const target = await sftp.realPath(path)
-  const stats = await sftp.stat(target).catch(unlessMissing)
   if (stats) assertFile(stats, path)
-
-  // A read-only file could still be replaced. Only opening it shows whether it may be written.
-  await sftp.use(target, stats ? WRITE_EXISTING : 'w', async file => {
-    if (stats && (await replaceFile(sftp, target, stats, content, leftovers))) return
+  if (stats && (await replaceFile(sftp, real, stats, content, leftovers))) return
+  await sftp.use(real, stats ? WRITE_EXISTING : 'w', async file => {
     const write = (start: number, end: number) =>
       sftp.write(file, start, end - start, (from, to) => content.take(start + from, start + to))
     const truncate = (size: number) => sftp.setAttributes(file, { size })
@@ -48,24 +52,38 @@ async function replaceFile(
   leftovers: Set<string>,
 ): Promise<boolean> {
   const beside = posix.join(posix.dirname(target), `.tolvan-${randomUUID()}`)
-  let isSending = false
-  try {
-    const send = async (file: RemoteFile) => {
-      // The file keeps its owner, who may be somebody else.
-      await sftp.setAttributes(file, { uid: old.uid, gid: old.gid, mode: old.mode & 0o7777 })
-      isSending = true
-      await sftp.write(file, 0, content.size, content.take)
-    }
-    // Nobody else may open the temporary file until it has the permissions of the old one.
-    await sftp.use(beside, 'wx', send, { mode: 0o600 })
-    isSending = false
-    await sftp.replace(beside, target)
-    return true
-  } catch (error) {
-    await sftp.unlink(beside).catch(() => leftovers.add(beside))
-    if (isSending) throw error
-    return false
+  let isPermitted = false
+  const send = async (file: RemoteFile) => {
+    // The file keeps its owner, who may be somebody else. Hosts follow the order of requests for one file.
+    const [owned, sent] = await Promise.allSettled([
+      sftp.setAttributes(file, { uid: old.uid, gid: old.gid, mode: old.mode & 0o7777 }),
+      sftp.write(file, 0, content.size, content.take),
+    ])
+    isPermitted = owned.status === 'fulfilled'
+    for (const result of [owned, sent]) if (result.status === 'rejected') throw result.reason
   }
+  const [opened, written] = await Promise.allSettled([
+    // A read-only file could still be replaced. Only opening it shows whether it may be written.
+    sftp.use(target, WRITE_EXISTING, async () => {}),
+    // Nobody else may open the temporary file until it has the permissions of the old one.
+    sftp.use(beside, 'wx', send, { mode: 0o600 }),
+  ])
+  const isReady = opened.status === 'fulfilled' && written.status === 'fulfilled'
+  if (isReady && (await succeeds(sftp.replace(beside, target)))) return true
+  await sftp
+    .unlink(beside)
+    .catch(unlessMissing)
+    .catch(() => leftovers.add(beside))
+  if (opened.status === 'rejected') throw opened.reason
+  if (written.status === 'rejected' && isPermitted) throw written.reason
+  return false
+}
+
+async function succeeds(work: Promise<unknown>): Promise<boolean> {
+  return work.then(
+    () => true,
+    () => false,
+  )
 }
 
 /** For `catch()`: returns undefined for a missing file, and rethrows all other errors. */

@@ -4,6 +4,7 @@ import { errorMessage } from '#shared/error-message.ts'
 
 import { FileSystemError } from './types.ts'
 
+const END = 1
 const NO_SUCH_FILE = 2
 const PERMISSION_DENIED = 3
 
@@ -42,8 +43,27 @@ export class SftpSession {
     return call(path, done => this.#sftp.lstat(path, done))
   }
 
-  readFolder(path: string): Promise<FileEntryWithStats[]> {
-    return call(path, done => this.#sftp.readdir(path, done))
+  async readFolder(path: string): Promise<FileEntryWithStats[]> {
+    const handle = await call<Buffer>(path, done => this.#sftp.opendir(path, done))
+    const readPart = () =>
+      call<FileEntryWithStats[] | undefined>(path, done =>
+        this.#sftp.readdir(handle, (error, entries) =>
+          (error as { code?: unknown } | undefined)?.code === END ? done(undefined, undefined) : done(error, entries),
+        ),
+      )
+    try {
+      const found: FileEntryWithStats[] = []
+      // Hosts send about a hundred entries for each request, so several are sent at once, and more for larger folders.
+      for (let requests = 2; ; requests *= 2) {
+        const parts = await Promise.all(Array.from({ length: requests }, readPart))
+        for (const part of parts) {
+          if (!part) return found
+          found.push(...part)
+        }
+      }
+    } finally {
+      call<void>(path, done => this.#sftp.close(handle, done)).catch(() => {})
+    }
   }
 
   mkdir(path: string): Promise<void> {

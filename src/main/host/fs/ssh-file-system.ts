@@ -285,21 +285,30 @@ export class SshFileSystem implements IFileSystem {
     return located
   }
 
-  async #assertInside(sftp: SftpSession, path: string, full: string): Promise<void> {
-    if (this.#root === '/') return
-    const [real, root] = await Promise.all([full, this.#root].map(each => realTarget(sftp, each)))
-    if (!isWithin(real!, root!) || leadsIntoGit(path, real!.slice(root!.length))) throw leadsOut(path, real!)
+  /** Returns the real path. */
+  async #assertInside(sftp: SftpSession, path: string, full: string): Promise<string> {
+    if (this.#root === '/') return realTarget(sftp, full)
+    const [real = '', root = ''] = await Promise.all([full, this.#root].map(each => realTarget(sftp, each)))
+    if (!isWithin(real, root) || leadsIntoGit(path, real.slice(root.length))) throw leadsOut(path, real)
+    return real
   }
 
   async #write(path: string, content: Content): Promise<void> {
     await this.#inTurn(this.resolveRemotePath(path), async () => {
-      const { sftp, full } = await this.#locateTarget(path)
+      const { sftp, full } = await this.#locate(path)
+      const write = async () => {
+        const [real, stats] = await Promise.all([
+          this.#assertInside(sftp, path, full),
+          sftp.stat(full).catch(unlessMissing),
+        ])
+        await writeRemoteFile(sftp, { path, real, stats }, content, this.#leftovers)
+      }
       try {
-        await writeRemoteFile(sftp, full, content, this.#leftovers)
+        await write()
       } catch (error) {
         unlessMissing(error)
         await this.#ensureFolder(sftp, posix.dirname(full))
-        await writeRemoteFile(sftp, full, content, this.#leftovers)
+        await write()
       }
     })
   }
