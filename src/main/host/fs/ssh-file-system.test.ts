@@ -10,7 +10,7 @@ import type { WatchEvent } from '#shared/events.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
 import { SshClientProxy } from '../ssh/index.ts'
 import { connectTestHost } from '../ssh/testing.ts'
-import { SshFileSystem } from './index.ts'
+import { LocalFileSystem, SshFileSystem } from './index.ts'
 
 const proxy = new SshClientProxy()
 let sshd: Sshd
@@ -62,6 +62,23 @@ test('a file that grew while it was opened is marked as truncated', async () => 
   onTestFinished(() => late.mockRestore())
   expect(await fs.read('file')).toMatchObject({ content: 'new', truncated: true, totalSize: 5, lossy: true })
 })
+
+test.each([true, false])(
+  'a text has the same bytes as on this machine, with a shell that is free: %s',
+  async isFree => {
+    const free = vi.spyOn(proxy, 'hasFreeShells', 'get').mockReturnValue(isFree)
+    onTestFinished(() => free.mockRestore())
+    const texts = ['', '\n\n', '\uFEFFa\r\nb\0c', '\x1etolvan\x1e', 'is \uFFFD text', '12345678ä', '1234567ä', 'ä€𝄞']
+    const files = [...texts.map(text => Buffer.from(text)), Buffer.from([0xf0, 0x9f, 0x98]), Buffer.from([0xe4])]
+    const here = new LocalFileSystem(root)
+    for (const [index, bytes] of files.entries()) {
+      const name = `it's $${index}`
+      await writeFile(join(root, name), bytes)
+      const { mtime, ...expected } = await here.read(name, 9)
+      expect(await fs.read(name, 9)).toEqual({ ...expected, mtime: Math.floor(mtime / 1000) * 1000 })
+    }
+  },
+)
 
 test('a connection that is lost while saving leaves the old text, and the file system works on with the next', async () => {
   await writeFile(join(root, 'file'), 'old')

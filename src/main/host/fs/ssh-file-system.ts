@@ -50,6 +50,16 @@ const COPY_SCRIPT = `
   if [ -d "$1" ] && [ ! -L "$1" ]; then mkdir -p "$2" && cp -RPf "$1/." "$2/"
   else ${REFUSE_FOLDER}; mkdir -p "$(dirname "$2")" && cp -RPf "$1" "$2"; fi`
 
+/**
+ * Prints when a file was changed last, its size, and its first bytes. The time comes first, so that every later change
+ * also changes it. Some systems have files without a size that never end.
+ */
+const READ_SCRIPT = `
+  [ -f "$1" ] && { stat -Lc "%Y %s" "$1" || stat -Lf "%m %z" "$1"; } 2>/dev/null || exit
+  if [ -s "$1" ]; then head -c "$2" "$1"; fi`
+/** Somebody may put a pipe into the place of the file, which never ends either. */
+const READ_TIMEOUT_MS = 10_000
+
 export interface RemoteExecResult {
   stdout: string
   stderr: string
@@ -105,16 +115,37 @@ export class SshFileSystem implements IFileSystem {
 
   async read(path: string, maxBytes = MAX_TEXT_BYTES): Promise<ReadResult> {
     const { sftp, full } = await this.#locate(path)
-    const stats = await sftp.stat(full)
-    assertFile(stats, path)
-    // The file may have been replaced by a longer one meanwhile, so the size of the opened file counts.
-    const [{ bytes, size }, real, root] = await Promise.all([
-      sftp.readFile(full, Math.min(stats.size, maxBytes, MAX_READ_SIZE)),
+    const limit = Math.min(maxBytes, MAX_READ_SIZE)
+    const [stats, text, real, root] = await Promise.all([
+      sftp.stat(full),
+      this.#readText(full, limit),
       sftp.realPath(full),
       sftp.realPath(this.#root),
     ])
-    const result = toReadResult(bytes, { size, mtime: stats.mtime * 1000 })
+    assertFile(stats, path)
+    const result = text ?? (await this.#readBytes(sftp, full, stats, limit))
     return isWithin(real, root) ? result : { ...result, linkTarget: real }
+  }
+
+  /**
+   * Reads a text in a single round trip, where the steps of SFTP take three. Returns undefined if that is not possible,
+   * or if bytes may be missing.
+   */
+  async #readText(full: string, limit: number): Promise<ReadResult | undefined> {
+    if (!this.#proxy.hasFreeShells) return undefined
+    const args = ['-c', READ_SCRIPT, 'sh', full, String(limit)]
+    const { stdout } = await this.#context.exec('sh', args, { timeout: READ_TIMEOUT_MS }).catch(() => ({ stdout: '' }))
+    const [head = '', mtime, size] = /^(\d+) (\d+)\n/.exec(stdout) ?? []
+    const bytes = Buffer.from(stdout.slice(head.length))
+    // This character replaces all that is no text.
+    const isExact = head !== '' && bytes.length === Math.min(Number(size), limit) && !stdout.includes('\uFFFD')
+    return isExact ? toReadResult(bytes, { size: Number(size), mtime: Number(mtime) * 1000 }) : undefined
+  }
+
+  async #readBytes(sftp: SftpSession, full: string, stats: Stats, limit: number): Promise<ReadResult> {
+    // The file may have been replaced by a longer one meanwhile, so the size of the opened file counts.
+    const { bytes, size } = await sftp.readFile(full, Math.min(stats.size, limit))
+    return toReadResult(bytes, { size, mtime: stats.mtime * 1000 })
   }
 
   async write(path: string, content: string): Promise<WriteResult> {

@@ -39,6 +39,11 @@ export class SshClientProxy {
     return this.#client !== undefined
   }
 
+  /** Whether a command that could also be done without a shell takes it from no other command. */
+  get hasFreeShells(): boolean {
+    return this.#shells !== undefined && this.#shells.ready > WAITING_SHELLS / 2
+  }
+
   /**
    * `connectMore` opens a further connection to the same host, where one has no room for all that runs. A connection for
    * a few commands does without, and also without shells that wait for the next ones.

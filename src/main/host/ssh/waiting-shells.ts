@@ -44,6 +44,11 @@ export class WaitingShells {
     sessions.onRoom.push(() => this.#startMissing())
   }
 
+  /** How many wait for a command now. */
+  get ready(): number {
+    return [...this.#shells].filter(({ isOpen }) => isOpen).length
+  }
+
   /** Starts shells with `open`. They replace earlier ones, whose environment may be outdated. */
   start(open: Open): void {
     this.end()
