@@ -15,8 +15,8 @@ import {
 import { SshSessions, type Session } from './sessions.ts'
 import { WaitingShells } from './waiting-shells.ts'
 
-/** About as many commands often start at once. */
-const WAITING_SHELLS = 6
+/** About as many commands often run at once. */
+const WAITING_SHELLS = 8
 
 /**
  * The handle of one SSH connection, which stays the same when the connection drops and comes back. Hold this and never

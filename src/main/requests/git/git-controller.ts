@@ -217,7 +217,7 @@ async function ofShortText(reading: Promise<string | null>): Promise<GitText> {
  */
 async function readFullStatus({ git, projectId, workspaceId }: WorkingCopy): Promise<FullGitStatus> {
   if (gitWatcherRegistry.isWatched(projectId, workspaceId)) return git.getFullStatus()
-  const [status, tips] = await Promise.all([git.getFullStatus(), git.getTips()])
+  const { status, tips } = await git.getStatusAndTips()
   if (tips) {
     const state = { ...tips, branch: status.currentBranch }
     const { repository } = projectManager.getProject(projectId) ?? {}

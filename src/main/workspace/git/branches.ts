@@ -64,22 +64,16 @@ export interface Tips {
   staged: string
 }
 
-/**
- * Enough to detect that somebody has staged, committed, switched, pushed or fetched. Undefined before the first commit.
- */
-export async function readTips(git: GitRunner): Promise<Tips | undefined> {
+/** Enough to detect that somebody has committed, switched, pushed or fetched. Undefined before the first commit. */
+export async function readTips(git: GitRunner): Promise<Omit<Tips, 'staged'> | undefined> {
   // Git fails without an upstream or a commit, but prints what it knows before that.
-  const ask = (...args: string[]) =>
-    git(args).catch((error: unknown) => {
-      if (error instanceof ExecError) return error
-      throw error
-    })
-  const [tips, { stdout: staged }] = await Promise.all([
-    ask('rev-parse', 'HEAD', '@{upstream}', '--symbolic-full-name', '@{upstream}'),
-    ask('diff-index', '--cached', 'HEAD'),
-  ])
-  const [head = '', upstream = '', upstreamRef = ''] = tips.stdout.split('\n')
-  return /^[0-9a-f]+$/.test(head) ? { head, upstream, upstreamRef, staged } : undefined
+  const question = ['rev-parse', 'HEAD', '@{upstream}', '--symbolic-full-name', '@{upstream}']
+  const { stdout } = await git(question).catch((error: unknown) => {
+    if (error instanceof ExecError) return error
+    throw error
+  })
+  const [head = '', upstream = '', upstreamRef = ''] = stdout.split('\n')
+  return /^[0-9a-f]+$/.test(head) ? { head, upstream, upstreamRef } : undefined
 }
 
 /** The working copy's own git folder, relative to the repository's: "" for the main one, "worktrees/x" for others. */

@@ -192,9 +192,9 @@ test('a file that was just staged is in the status, even while an earlier status
   const git = new GitService(ctx, ctx, new LocalFileSystem(path))
   const earlier = git.getFullStatus()
   await git.stageAllFiles()
-  const later = git.getFullStatus()
-  expect(git.getFullStatus()).toBe(later)
-  expect((await later).staged).toHaveLength(2)
+  const [later, shared] = await Promise.all([git.getFullStatus(), git.getFullStatus()])
+  expect(shared).toBe(later)
+  expect(later.staged).toHaveLength(2)
   finish()
   await earlier
 })

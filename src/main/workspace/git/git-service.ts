@@ -68,7 +68,7 @@ export class GitService {
   /** Remotes that did not return their default branch. They are asked again after a successful fetch. */
   readonly #silentRemotes = new Set<string>()
   readonly #inTurn = createTurns()
-  #statusInFlight: Promise<FullGitStatus> | undefined
+  #statusInFlight: ReturnType<typeof readFullStatus> | undefined
   #catFile: CatFileBatch | undefined
   #committing: AbortController | undefined
   #pushing = new AbortController()
@@ -97,7 +97,17 @@ export class GitService {
    * Callers at the same time share one reading, unless something has changed since it began. If there are too many
    * changes to list, the largest folders have one entry each.
    */
-  getFullStatus(): Promise<FullGitStatus> {
+  async getFullStatus(): Promise<FullGitStatus> {
+    return (await this.#readStatus()).status
+  }
+
+  /** Also returns what tells that somebody has staged, committed, switched, pushed or fetched. */
+  async getStatusAndTips(): Promise<{ status: FullGitStatus; tips?: branches.Tips }> {
+    const [{ status, staged }, tips] = await Promise.all([this.#readStatus(), branches.readTips(this.#git)])
+    return { status, tips: tips && { ...tips, staged } }
+  }
+
+  #readStatus(): ReturnType<typeof readFullStatus> {
     if (this.#statusInFlight) return this.#statusInFlight
     const reading = readFullStatus(this.#git, this.#ctx, this.#fs).finally(() => {
       if (this.#statusInFlight === reading) this.#statusInFlight = undefined
@@ -319,10 +329,6 @@ export class GitService {
 
   getCurrentBranch(): Promise<string | null> {
     return branches.readCurrentBranch(this.#git)
-  }
-
-  getTips(): Promise<branches.Tips | undefined> {
-    return branches.readTips(this.#git)
   }
 
   getHeadState(): Promise<HeadState> {
