@@ -39,9 +39,9 @@ export class SshClientProxy {
     return this.#client !== undefined
   }
 
-  /** Whether a command that could also be done without a shell takes it from no other command. */
+  /** Whether there is a shell for what could also be done without one, and another for the next command. */
   get hasFreeShells(): boolean {
-    return this.#shells !== undefined && this.#shells.ready > WAITING_SHELLS / 2
+    return this.#shells !== undefined && this.#shells.ready > 1
   }
 
   /**
