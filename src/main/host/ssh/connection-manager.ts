@@ -246,8 +246,9 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
       connection.isSilent = isSilent
       this.#emit({ type: isSilent ? 'silent' : 'answering', connectionId: id })
     })
-    // Read early, since every command on the host needs the profile.
+    // Early, since nearly all work on the host needs both.
     void proxy.getRemoteShellProfile()
+    proxy.getSftp().catch(() => {})
     const type = connection.retry ? 'reconnected' : 'connected'
     this.#cancelReconnect(connection)
     this.#emit({ type, connectionId: id, proxy })
