@@ -57,7 +57,7 @@ async function replaceFile(
     // The file keeps its owner, who may be somebody else. Hosts follow the order of requests for one file.
     const [owned, sent] = await Promise.allSettled([
       sftp.setAttributes(file, { uid: old.uid, gid: old.gid, mode: old.mode & 0o7777 }),
-      sftp.write(file, 0, content.size, content.take),
+      sftp.write(file, 0, content.size, content.take, { isLast: true }),
     ])
     isPermitted = owned.status === 'fulfilled'
     for (const result of [owned, sent]) if (result.status === 'rejected') throw result.reason

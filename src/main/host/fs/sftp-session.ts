@@ -14,6 +14,8 @@ type OpenFlags = 'r' | 'w' | 'wx' | typeof WRITE_EXISTING
 
 /** The largest request that OpenSSH accepts. For a host with a lower limit, the client splits it. */
 const CHUNK_SIZE = 255 * 1024
+/** Every host accepts a request of this size. */
+const SMALL_CHUNK_SIZE = 32 * 1024
 /** Enough to keep a distant host busy. */
 const REQUESTS_AT_ONCE = 16
 
@@ -21,6 +23,7 @@ const REQUESTS_AT_ONCE = 16
 export interface RemoteFile {
   path: string
   handle: Buffer
+  close: () => Promise<void>
 }
 
 /**
@@ -96,13 +99,18 @@ export class SftpSession {
     { mode = 0o666 } = {},
   ): Promise<T> {
     const handle = await call<Buffer>(path, done => this.#sftp.open(path, flags, { mode }, done))
+    let closed: Promise<void> | undefined
+    const close = () => {
+      closed ??= call<void>(path, done => this.#sftp.close(handle, done))
+      closed.catch(() => {})
+      return closed
+    }
     try {
-      return await work({ path, handle })
+      return await work({ path, handle, close })
     } finally {
-      const closed = call<void>(path, done => this.#sftp.close(handle, done))
+      const closing = close()
       // After reading, an error on closing does not matter.
-      if (flags === 'r') closed.catch(() => {})
-      else await closed
+      if (flags !== 'r') await closing
     }
   }
 
@@ -136,16 +144,22 @@ export class SftpSession {
     return bytes.subarray(0, end)
   }
 
-  /** Writes `length` bytes at `position`, and gets them piece by piece from `take`. */
+  /**
+   * Writes `length` bytes at `position`, and gets them piece by piece from `take`. With `isLast`, the file is closed
+   * without waiting if a single request is enough, since hosts follow the order of the requests for a file.
+   */
   async write(
-    { path, handle }: RemoteFile,
+    { path, handle, close }: RemoteFile,
     position: number,
     length: number,
     take: (start: number, end: number) => Buffer | Promise<Buffer>,
+    { isLast = false } = {},
   ): Promise<void> {
     await inChunks(length, async (start, end) => {
       const chunk = await take(start, end)
-      await call<void>(path, done => this.#sftp.write(handle, chunk, 0, chunk.length, position + start, done))
+      const written = call<void>(path, done => this.#sftp.write(handle, chunk, 0, chunk.length, position + start, done))
+      if (isLast && length <= SMALL_CHUNK_SIZE) void close()
+      await written
     })
   }
 }
