@@ -98,8 +98,7 @@ export class SshClientProxy {
     const sessions = this.#sessions
     if (!sessions) return false
     const { env } = await this.getRemoteShellProfile()
-    const timeouts = { shellTimeout: RENEWAL_TIMEOUT_MS, envTimeout: RENEWAL_TIMEOUT_MS }
-    const profile = await captureRemoteShellProfile(runIn(sessions), timeouts)
+    const profile = await captureRemoteShellProfile(runIn(sessions), RENEWAL_TIMEOUT_MS)
     if (!profile.isWhole || sessions !== this.#sessions) return false
     this.#profile = Promise.resolve(this.#use(profile, sessions))
     return profile.env.PATH !== env.PATH

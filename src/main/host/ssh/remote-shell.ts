@@ -41,9 +41,14 @@ export function remoteShellCommandFlag(shell: string): string {
   return BASIC_POSIX_SHELLS.has(shellBasename(shell)) ? '-c' : '-lc'
 }
 
-export function remoteShellEnvCaptureFlag(shell: string): string {
-  return BASIC_POSIX_SHELLS.has(shellBasename(shell)) ? '-ic' : '-ilc'
-}
+const pathsOf = (names: Set<string>) => [...names].map(name => `/*/${name}`).join('|')
+/**
+ * Part of a script for the host's `sh`. After it, "$@" and a command run that in the person's interactive login shell, or
+ * in `sh` if they have no POSIX shell.
+ */
+export const CHOOSE_INTERACTIVE_SHELL =
+  `case $SHELL in ${pathsOf(LOGIN_SHELLS)}) set -- "$SHELL" -ilc;; ${pathsOf(BASIC_POSIX_SHELLS)}) set -- "$SHELL" -ic;; ` +
+  `*) set -- ${DEFAULT_REMOTE_SHELL} -ic;; esac`
 
 export function buildRemoteShellEnvPrefix(env: Record<string, string>): string {
   return forwardable(env)
