@@ -27,17 +27,13 @@ export interface FileLookup {
 }
 
 export function createFileLookup(host: WorktreeHost, isLocal: boolean): FileLookup {
-  const paths = isLocal ? nodePath : posix
-  const exists = async (path: string) =>
-    isLocal ? (await orMissing(stat(path))) !== undefined : host.existsAbsolute(path)
-  const existingRealPath = async (path: string) => {
-    if (isLocal) return orMissing(realpath(path))
-    return (await host.existsAbsolute(path)) ? host.realPathAbsolute(path) : undefined
+  if (!isLocal) {
+    return { paths: posix, exists: path => host.existsAbsolute(path), realPath: path => host.realPathAbsolute(path) }
   }
   const realPath = async (path: string): Promise<string> => {
-    const parent = paths.dirname(path)
+    const parent = nodePath.dirname(path)
     if (parent === path) return path
-    return (await existingRealPath(path)) ?? paths.join(await realPath(parent), paths.basename(path))
+    return (await orMissing(realpath(path))) ?? nodePath.join(await realPath(parent), nodePath.basename(path))
   }
-  return { paths, exists, realPath }
+  return { paths: nodePath, exists: async path => (await orMissing(stat(path))) !== undefined, realPath }
 }

@@ -86,7 +86,7 @@ export class LocalWorktreeHost implements WorktreeHost {
   }
 
   realPathAbsolute(path: string): Promise<string> {
-    return this.#existing(path)
+    return this.#target(path)
   }
 
   async globAbsolute(pattern: string, { cwd, dot }: { cwd: string; dot?: boolean }): Promise<string[]> {
@@ -108,7 +108,7 @@ export class LocalWorktreeHost implements WorktreeHost {
   async workingCopiesIn(folder: string): Promise<string[]> {
     const found: string[] = []
     const slices = new TimeSlices()
-    const top = await this.#existing(folder)
+    const top = await this.#target(folder)
     const pending = [top]
     for (const path of pending) {
       if (slices.isOver) await slices.pause()

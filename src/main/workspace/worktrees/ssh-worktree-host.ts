@@ -19,9 +19,9 @@ walk() {
     if [ -e "$folder/.git" ]; then printf '%s\\0' "$folder"; else walk "$folder"; fi
   done
 }
-cd "$1" || exit
-if [ -e .git ]; then printf '%s\\0' "$1"; fi
-walk "$1"`
+cd -P "$1" || exit
+if [ -e .git ]; then printf '%s\\0' "$PWD"; fi
+walk "$PWD"`
 
 const MAX_LIST_BYTES = 16 * 1024 * 1024
 
@@ -56,7 +56,14 @@ export class SshWorktreeHost implements WorktreeHost {
   }
 
   async realPathAbsolute(path: string): Promise<string> {
-    return this.#fs.realPath(absolute(path))
+    // All folders around it are asked for at once, since a distant host takes long to answer.
+    const around = withParents(absolute(path))
+    const found = await Promise.allSettled(around.map(folder => this.#fs.realPath(folder)))
+    for (const [index, answer] of found.entries()) {
+      if (answer.status === 'fulfilled') return posix.join(answer.value, posix.relative(around[index]!, path))
+      if (!isMissing(answer.reason)) throw answer.reason
+    }
+    return path
   }
 
   async globAbsolute(pattern: string, { cwd, dot }: { cwd: string; dot?: boolean }): Promise<string[]> {
@@ -73,8 +80,13 @@ export class SshWorktreeHost implements WorktreeHost {
   }
 
   async workingCopiesIn(folder: string): Promise<string[]> {
-    const { stdout } = await this.#ctx.exec('sh', ['-c', FIND_WORKING_COPIES, 'sh', absolute(folder)])
-    return stdout.split('\0').filter(path => path !== '')
+    try {
+      const { stdout } = await this.#ctx.exec('sh', ['-c', FIND_WORKING_COPIES, 'sh', absolute(folder)])
+      return stdout.split('\0').filter(path => path !== '')
+    } catch (error) {
+      if (await this.existsAbsolute(folder)) throw error
+      return []
+    }
   }
 
   async replaceAbsolute(file: string, text: string): Promise<void> {
@@ -94,6 +106,17 @@ export class SshWorktreeHost implements WorktreeHost {
   async #readText(file: string): Promise<string> {
     return (await this.existsAbsolute(file)) ? (await this.#fs.read(file, MAX_LIST_BYTES)).content : ''
   }
+}
+
+/** `/a/b` → `/a/b`, `/a`, `/` */
+function withParents(path: string): string[] {
+  const parent = posix.dirname(path)
+  return parent === path ? [path] : [path, ...withParents(parent)]
+}
+
+function isMissing(error: unknown): boolean {
+  const { cause } = error as Error
+  return cause instanceof FileSystemError && cause.code === 'NOT_FOUND'
 }
 
 function absolute(path: string): string {

@@ -10,6 +10,7 @@ export interface WorktreeHost {
   /** Removes a link itself, never its target. */
   removeAbsolute(path: string, options?: { recursive?: boolean }): Promise<RemoveResult>
   renameAbsolute(from: string, to: string): Promise<void>
+  /** The path with all links resolved. The last parts of it need not exist yet. */
   realPathAbsolute(path: string): Promise<string>
   /** The returned paths are relative to `cwd`. */
   globAbsolute(pattern: string, options: { cwd: string; dot?: boolean }): Promise<string[]>
@@ -18,7 +19,8 @@ export interface WorktreeHost {
   statAbsolute(path: string): Promise<FileEntry | undefined>
   /**
    * Finds the folders with a `.git` entry of any kind: this folder and all below it. Does not search inside the found
-   * folders, except for this one.
+   * folders, except for this one. All links in the returned paths are resolved. Returns an empty list for a missing
+   * folder.
    */
   workingCopiesIn(folder: string): Promise<string[]>
   /** Replaces a file in one step, so that nobody reads half of it. */

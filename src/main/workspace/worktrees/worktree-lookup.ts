@@ -22,8 +22,15 @@ export interface PlaceInPool {
   folder: string
 }
 
+/** What git knows about a project's worktrees at one moment, and where they are in its pools. */
+export interface KnownWorktrees {
+  /** The main checkout comes first. */
+  records: WorktreeRecord[]
+  pooled: PooledWorktree[]
+}
+
 /** A worktree that is in the project's pool. */
-export interface PooledWorktree extends Omit<PlaceInPool, 'pool'> {
+export interface PooledWorktree extends PlaceInPool {
   record: WorktreeRecord
 }
 
@@ -67,6 +74,7 @@ export class WorktreeLookup {
   readonly #host: WorktreeHost
   readonly #repoPath: string
   readonly #pools: Pools
+  /** With all links resolved. */
   #repository?: string
 
   constructor({ git, files, host }: Tools, repoPath: string, pools: Pools) {
@@ -77,15 +85,16 @@ export class WorktreeLookup {
     this.#pools = pools
   }
 
-  /** What git knows at this moment. Read it again for each operation, since others may change it. */
-  async read(): Promise<WorktreeRecord[]> {
-    const { stdout } = await this.#git(['worktree', 'list', '--porcelain'])
-    return parseWorktreeList(stdout).map(record => ({ ...record, path: this.#files.paths.normalize(record.path) }))
-  }
-
-  async pooled(records: WorktreeRecord[]): Promise<PooledWorktree[]> {
-    const find = await this.#placesInPools()
-    return records.slice(1).flatMap(record => find(record.path).map(({ name, folder }) => ({ record, name, folder })))
+  /** Read it again for each operation, since others may change it. */
+  async read(): Promise<KnownWorktrees> {
+    const [{ stdout }, find] = await Promise.all([
+      this.#git(['worktree', 'list', '--porcelain']),
+      this.#placesInPools(),
+    ])
+    const { normalize } = this.#files.paths
+    const records = parseWorktreeList(stdout).map(record => ({ ...record, path: normalize(record.path) }))
+    const pooled = records.slice(1).flatMap(record => find(record.path).map(place => ({ record, ...place })))
+    return { records, pooled }
   }
 
   /** Where a path with all links resolved lies in the pools. Undefined if it is outside of them. */
@@ -109,8 +118,7 @@ export class WorktreeLookup {
    * Finds the branch's own worktree, or else the folder in which the branch is checked out: the main checkout or any
    * other. A task that worked in the worktree `before` gets that one again, whatever is checked out there by now.
    */
-  async find(branch: string, records: WorktreeRecord[], before?: string): Promise<FoundWorktree | undefined> {
-    const pooled = await this.pooled(records)
+  async find(branch: string, { records, pooled }: KnownWorktrees, before?: string): Promise<FoundWorktree | undefined> {
     const describe = (record: WorktreeRecord) => {
       const folder = pooled.find(item => item.record === record)?.folder
       const isMain = record === records[0]
@@ -137,7 +145,13 @@ export class WorktreeLookup {
    * repository lists those of the original, and the content of a folder can change.
    */
   async isValidWorktree(folder: string): Promise<boolean> {
-    return (await this.hasGitEntry(folder)) && (await this.#repositoryOf(folder)) === (await this.#ownRepository())
+    try {
+      const [repository, own] = await Promise.all([this.#repositoryOf(folder), this.#ownRepository()])
+      return repository === own
+    } catch (error) {
+      if (await this.hasGitEntry(folder)) throw error
+      return false
+    }
   }
 
   /**
@@ -196,8 +210,10 @@ export class WorktreeLookup {
     try {
       const { stdout } = await this.#git(['-C', folder, 'rev-parse', '--show-prefix', '--git-common-dir'])
       const [prefix, repository = ''] = stdout.split('\n')
-      // If the folder's `.git` is broken, git answers for the working copy around it.
-      return prefix === '' ? await this.#files.realPath(this.#files.paths.resolve(folder, repository)) : undefined
+      // If the folder's `.git` is missing or broken, git answers for the working copy around it.
+      if (prefix !== '') return undefined
+      const path = this.#files.paths.resolve(folder, repository)
+      return path === this.#repository ? path : await this.#files.realPath(path)
     } catch (error) {
       if (String(error).includes('not a git repository')) return undefined
       throw error

@@ -14,9 +14,9 @@ import type { WorktreeHost } from './worktree-host.ts'
 import {
   isUnfinished,
   WorktreeLookup,
+  type KnownWorktrees,
   type PlaceInPool,
   type PooledWorktree,
-  type WorktreeRecord,
 } from './worktree-lookup.ts'
 
 /** How often to check whether another git has finished creating a worktree. */
@@ -43,7 +43,7 @@ interface NewBranch {
 }
 
 export interface Addition {
-  records: WorktreeRecord[]
+  known: KnownWorktrees
   /** The branch to check out. */
   checkout: string
   /** Present if that does not exist yet. */
@@ -144,15 +144,14 @@ export class WorktreePool {
    * Reads git's list of worktrees, but waits while another git is still creating the worktree of this branch or folder.
    * One whose creation was interrupted is deleted, since nobody has used it yet.
    */
-  async readSettled({ branch, folder }: { branch?: string; folder?: string }): Promise<WorktreeRecord[]> {
+  async readSettled({ branch, folder }: { branch?: string; folder?: string }): Promise<KnownWorktrees> {
     const deadline = performance.now() + this.#unfinishedLimitMs
     for (;;) {
-      const records = await this.#lookup.read()
-      const pooled = await this.#lookup.pooled(records)
-      const unfinished = pooled.find(
+      const known = await this.#lookup.read()
+      const unfinished = known.pooled.find(
         ({ record, name }) => isUnfinished(record) && (name === branch || record.path === folder),
       )
-      if (!unfinished) return records
+      if (!unfinished) return known
       if (performance.now() < deadline) await wait(POLL_MS)
       else await this.#moveAway(unfinished.folder)
     }
@@ -163,7 +162,7 @@ export class WorktreePool {
    * knows a worktree whose folder was deleted, that one is restored with its staged changes, and `isNew` is false.
    */
   async add(branch: string, addition: Addition): Promise<{ folder: string; isNew: boolean }> {
-    const { records, enter } = addition
+    const { enter } = addition
     const lost = await this.#findLost(addition)
     if (lost) {
       enter(lost.record.path)
@@ -176,10 +175,13 @@ export class WorktreePool {
       if (!choice) continue
       const { pool, name } = choice
       const folder = this.#files.paths.join(pool, name)
-      const place = await this.#placeAt(folder, records)
-      if (place === 'taken') continue
-      if (choice !== former && pool === current[0] && (await this.#holdsOthers(pool, records))) continue
-      enter(await this.#files.realPath(folder))
+      const mayHoldOthers = choice !== former && pool === current[0]
+      const [{ place, realPath }, holdsOthers] = await Promise.all([
+        this.#lookAt(folder, addition.known),
+        mayHoldOthers && this.#holdsOthers(pool, addition.known),
+      ])
+      if (place === 'taken' || holdsOthers) continue
+      enter(realPath)
       if (place === 'left-over') await this.#setAside(folder, pool, name)
       await this.#addAt(folder, addition)
       // Otherwise it would pass for the worktree of a new branch with the old name.
@@ -199,7 +201,7 @@ export class WorktreePool {
     // It was taken before, but its files could not be deleted.
     if (REMOVED_NAME.test(this.#files.paths.basename(folder))) return { outcome: 'gone', remains: folder }
     const realPath = await this.#files.realPath(folder)
-    const pooled = await this.#lookup.pooled(await this.readSettled({ folder: realPath }))
+    const { pooled } = await this.readSettled({ folder: realPath })
     const found = pooled.find(({ record }) => record.path === realPath)
     if (!found) return { outcome: (await this.#files.exists(realPath)) ? 'taken' : 'gone' }
     const reason = await this.#reasonToKeep(found, removal)
@@ -253,8 +255,7 @@ export class WorktreePool {
   }
 
   /** Finds a worktree that git knows, but whose folder or `.git` file was deleted. */
-  async #findLost({ records, before, checkout }: Addition): Promise<PooledWorktree | undefined> {
-    const pooled = await this.#lookup.pooled(records)
+  async #findLost({ known: { pooled }, before, checkout }: Addition): Promise<PooledWorktree | undefined> {
     const isBefore = ({ record }: PooledWorktree) => record.path === before
     for (const worktree of [...pooled.filter(isBefore), ...pooled.filter(item => !isBefore(item))]) {
       const { record, name, folder } = worktree
@@ -264,32 +265,32 @@ export class WorktreePool {
     return undefined
   }
 
-  async #placeAt(folder: string, records: WorktreeRecord[]): Promise<Place> {
-    if (await this.#isInWorkingCopy(folder)) return 'taken'
-    const real = await this.#files.realPath(folder)
-    if (records.some(({ path }) => path === real)) return 'taken'
-    if (!(await this.#files.exists(folder))) return 'free'
-    return (await this.#host.workingCopiesIn(folder)).length > 0 ? 'taken' : 'left-over'
+  async #lookAt(folder: string, { records }: KnownWorktrees): Promise<{ place: Place; realPath: string }> {
+    const [realPath, isThere, isInWorkingCopy] = await Promise.all([
+      this.#files.realPath(folder),
+      this.#files.exists(folder),
+      this.#isInWorkingCopy(folder),
+    ])
+    if (isInWorkingCopy || records.some(({ path }) => path === realPath)) return { place: 'taken', realPath }
+    if (!isThere) return { place: 'free', realPath }
+    const isOthers = (await this.#host.workingCopiesIn(folder)).length > 0
+    return { place: isOthers ? 'taken' : 'left-over', realPath }
   }
 
   /** Whether the folder, the pool or a folder between them is somebody's working copy. */
   async #isInWorkingCopy(folder: string): Promise<boolean> {
     const { dirname } = this.#files.paths
     const end = dirname(this.#poolAround(folder))
-    for (let around = folder; around !== end; around = dirname(around)) {
-      if (await this.#lookup.hasGitEntry(around)) return true
-    }
-    return false
+    const around: string[] = []
+    for (let each = folder; each !== end; each = dirname(each)) around.push(each)
+    return (await Promise.all(around.map(each => this.#lookup.hasGitEntry(each)))).includes(true)
   }
 
   /** Whether the pool already belongs to another project of the same name. */
-  async #holdsOthers(pool: string, records: WorktreeRecord[]): Promise<boolean> {
-    if (!(await this.#files.exists(pool))) return false
-    const real = await this.#files.realPath(pool)
+  async #holdsOthers(pool: string, { records }: KnownWorktrees): Promise<boolean> {
+    const [real, found] = await Promise.all([this.#files.realPath(pool), this.#host.workingCopiesIn(pool)])
     const ours = new Set(records.map(({ path }) => path))
-    return (await this.#host.workingCopiesIn(real)).some(
-      folder => !ours.has(folder) && !this.#files.paths.relative(real, folder).startsWith(REMOVED),
-    )
+    return found.some(folder => !ours.has(folder) && !this.#files.paths.relative(real, folder).startsWith(REMOVED))
   }
 
   /** Worktrees hold the same files as the project, so nobody may read them who can't read its folder. */
@@ -307,11 +308,11 @@ export class WorktreePool {
   }
 
   async #addAt(folder: string, addition: Addition): Promise<void> {
-    const { records, checkout: branch, newBranch, meanwhile } = addition
+    const { known, checkout: branch, newBranch, meanwhile } = addition
     // Git refuses a branch if it knows a worktree for it, even if that folder was deleted or belongs to another
     // repository.
-    const known = records.filter(record => record.branch === branch)
-    const force = known.length > 0 && !known.some(isUnfinished) ? ['--force'] : []
+    const withBranch = known.records.filter(record => record.branch === branch)
+    const force = withBranch.length > 0 && !withBranch.some(isUnfinished) ? ['--force'] : []
     const what = newBranch
       ? ['--no-track', '-b', branch, '--', folder, newBranch.start]
       : [...force, '--', folder, branch]
@@ -324,7 +325,7 @@ export class WorktreePool {
     } catch (error) {
       // The repository's own hook runs last. If it fails, git reports a failure although the worktree is complete.
       const real = await this.#files.realPath(folder)
-      const made = (await this.#lookup.read()).find(({ path }) => path === real)
+      const made = (await this.#lookup.read()).records.find(({ path }) => path === real)
       if (!made || made.locked !== undefined) throw error
       log.warn('WorktreePool: a hook failed in a new worktree', { folder, error: String(error) })
     }

@@ -21,7 +21,7 @@ import { copyPreservedFiles, findPreservedFiles, findRevealed } from './preserve
 import { inTurn } from './turns.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
 import type { WorktreeHost } from './worktree-host.ts'
-import { WorktreeLookup, type FoundWorktree, type WorktreeRecord } from './worktree-lookup.ts'
+import { WorktreeLookup, type FoundWorktree, type KnownWorktrees } from './worktree-lookup.ts'
 import { WorktreePool, type Addition, type FindOccupant, type RemovalOutcome } from './worktree-pool.ts'
 
 export type CheckoutWorktreeError =
@@ -177,7 +177,7 @@ export class WorktreeService {
 
   /** The folders of all working copies of the repository, in the pool or elsewhere. */
   async getWorkingCopies(): Promise<string[]> {
-    return (await this.#lookup.read()).map(({ path }) => path)
+    return (await this.#lookup.read()).records.map(({ path }) => path)
   }
 
   /** Finds or creates the branch's worktree. A missing branch is created from `sourceBranch`. */
@@ -217,8 +217,7 @@ export class WorktreeService {
 
   /** The branch that is checked out in a worktree of the pool, if any. */
   async getBranchIn(worktreePath: string): Promise<string | undefined> {
-    const realPath = await this.#tools.files.realPath(worktreePath)
-    const pooled = await this.#lookup.pooled(await this.#lookup.read())
+    const [realPath, { pooled }] = await Promise.all([this.#tools.files.realPath(worktreePath), this.#lookup.read()])
     return pooled.find(({ record }) => record.path === realPath)?.record.branch
   }
 
@@ -306,15 +305,15 @@ export class WorktreeService {
   ): Promise<Result<string, CheckoutWorktreeError>> {
     const { before, enter } = tenant
     const local = `refs/heads/${branchName}`
-    const [records, commit] = await Promise.all([
+    const [known, commit] = await Promise.all([
       this.#pool.readSettled({ branch: branchName, folder: before ?? tenant.former }),
       this.#firstRef([local, ...start.refs]),
     ])
-    const found = await this.#lookup.find(branchName, records, before)
+    const found = await this.#lookup.find(branchName, known, before)
     const isBack = found !== undefined && found.realPath === before
     // In the main checkout, others decide what is checked out.
-    const isInherited = !isBack && tenant.former !== records[0]?.path
-    const { last, reason = legacy.reason } = isInherited ? await this.#findLast(legacy, records) : {}
+    const isInherited = !isBack && tenant.former !== known.records[0]?.path
+    const { last, reason = legacy.reason } = isInherited ? await this.#findLast(legacy, known) : {}
     if (found && last === undefined) {
       enter(found.realPath)
       if (reason !== undefined) tenant.onLeftBehind?.(reason)
@@ -324,7 +323,7 @@ export class WorktreeService {
     if (!ref) return err({ type: 'branch-not-found', branch: start.branch })
     const newBranch = last !== undefined || ref === local ? undefined : { start: ref, track: start.track }
     try {
-      const plan = { records, checkout: last ?? branchName, newBranch, before, former: legacy.former, enter }
+      const plan = { known, checkout: last ?? branchName, newBranch, before, former: legacy.former, enter }
       const folder = await this.#make(branchName, tenant, ref, plan)
       if (reason !== undefined) tenant.onLeftBehind?.(reason)
       return ok(folder)
@@ -357,9 +356,9 @@ export class WorktreeService {
   }
 
   /** The branch that a new folder of a task gets instead of the task's own, or the reason why it does not. */
-  async #findLast({ lastBranch }: Legacy, records: WorktreeRecord[]): Promise<{ last?: string; reason?: string }> {
+  async #findLast({ lastBranch }: Legacy, known: KnownWorktrees): Promise<{ last?: string; reason?: string }> {
     if (lastBranch === undefined || !(await this.#firstRef([`refs/heads/${lastBranch}`]))) return {}
-    const place = await this.#lookup.find(lastBranch, records)
+    const place = await this.#lookup.find(lastBranch, known)
     return place ? { reason: `is checked out in ${place.folder}` } : { last: lastBranch }
   }
 
