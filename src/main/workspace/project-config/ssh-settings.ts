@@ -5,7 +5,7 @@ import { ok, type Result } from '#shared/result.ts'
 
 import { log } from '../../core/log/index.ts'
 import { resolveRemoteHome, type IExecutionContext } from '../../host/exec/index.ts'
-import type { IFileSystem } from '../../host/fs/index.ts'
+import { unlessMissing, type IFileSystem } from '../../host/fs/index.ts'
 import { getDefaultSshWorktreeDirectory } from './pool-location.ts'
 import { MAX_CONFIG_BYTES } from './settings-file.ts'
 import { SettingsFileProvider } from './settings-provider.ts'
@@ -81,9 +81,8 @@ export class SshProjectSettingsProvider extends SettingsFileProvider {
   }
 
   protected async read(): Promise<string | undefined> {
-    // `exists` would return false for a broken connection too, and then the defaults would be saved over the file.
-    if (!(await this.#fs.stat(PROJECT_CONFIG_FILE))) return undefined
-    return (await this.#fs.read(PROJECT_CONFIG_FILE, MAX_CONFIG_BYTES)).content
+    // After any other error, such as a broken connection, the defaults would be saved over the file.
+    return (await this.#fs.read(PROJECT_CONFIG_FILE, MAX_CONFIG_BYTES).catch(unlessMissing))?.content
   }
 
   protected async write(text: string): Promise<void> {

@@ -1,7 +1,7 @@
 import { PROJECT_CONFIG_FILE, type ProjectSettings } from '#shared/project-settings.ts'
 
 import { log } from '../../core/log/index.ts'
-import type { IFileSystem } from '../../host/fs/index.ts'
+import { unlessMissing, type IFileSystem } from '../../host/fs/index.ts'
 import { MAX_CONFIG_BYTES, parseSettings, type ProjectSettingsProvider } from '../project-config/index.ts'
 
 interface Place {
@@ -16,16 +16,19 @@ interface Place {
  * commands would be behind the person's buttons.
  */
 export async function getEffectiveTaskSettings({ settings, fs: folder, isStrangers }: Place): Promise<ProjectSettings> {
-  const project = await settings.get()
-  if (isStrangers || !(await folder.stat(PROJECT_CONFIG_FILE))) return project
+  const [project, own] = await Promise.all([settings.get(), isStrangers ? undefined : readOwnSettings(folder)])
+  if (!own || !project.customScripts) return own ?? project
+  const names = new Set(own.customScripts?.map(({ name }) => name))
+  const others = project.customScripts.filter(({ name }) => !names.has(name))
+  return { ...own, customScripts: [...(own.customScripts ?? []), ...others] }
+}
+
+async function readOwnSettings(folder: IFileSystem): Promise<ProjectSettings | undefined> {
   try {
-    const own = parseSettings((await folder.read(PROJECT_CONFIG_FILE, MAX_CONFIG_BYTES)).content)
-    if (!project.customScripts) return own
-    const names = new Set(own.customScripts?.map(({ name }) => name))
-    const others = project.customScripts.filter(({ name }) => !names.has(name))
-    return { ...own, customScripts: [...(own.customScripts ?? []), ...others] }
+    const file = await folder.read(PROJECT_CONFIG_FILE, MAX_CONFIG_BYTES).catch(unlessMissing)
+    return file && parseSettings(file.content)
   } catch (error) {
     log.warn(`Failed to parse task ${PROJECT_CONFIG_FILE}, falling back to project settings`, error)
-    return project
+    return undefined
   }
 }
