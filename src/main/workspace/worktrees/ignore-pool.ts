@@ -8,8 +8,8 @@ import type { Tools } from './file-lookup.ts'
  */
 export async function ignorePool({ git, files, host }: Tools, repoPath: string, poolFolders: string[]): Promise<void> {
   const { paths, realPath } = files
-  const repository = await realPath(repoPath)
-  const inside = (await Promise.all(poolFolders.map(realPath)))
+  const [repository = '', ...pools] = await Promise.all([repoPath, ...poolFolders].map(realPath))
+  const inside = pools
     .map(pool => paths.relative(repository, pool).replaceAll(paths.sep, '/'))
     .filter(path => path !== '' && !path.startsWith('..') && !paths.isAbsolute(path))
   if (inside.length === 0) return
@@ -20,7 +20,5 @@ export async function ignorePool({ git, files, host }: Tools, repoPath: string, 
     const isProjectState = path.startsWith(`${SSH_PROJECT_STATE_DIR_NAME}/`)
     return `/${isProjectState ? SSH_PROJECT_STATE_DIR_NAME : escapeGitPattern(path)}/`
   })
-  const known = await host.readLinesAbsolute(exclude)
-  const missing = [...new Set(patterns)].filter(pattern => !known.includes(pattern))
-  if (missing.length > 0) await host.appendLinesAbsolute(exclude, missing)
+  await host.addLinesAbsolute(exclude, [...new Set(patterns)])
 }

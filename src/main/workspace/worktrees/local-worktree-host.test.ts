@@ -63,7 +63,7 @@ test('concurrent writes to one new file are all kept', async () => {
     const lines = Array.from({ length: 50 }, (_, index) => `${index}`)
     const writing: Promise<void>[] = []
     for (const line of lines) {
-      writing.push(host.appendLinesAbsolute(file, [line]))
+      writing.push(host.addLinesAbsolute(file, [line]))
       await new Promise(setImmediate)
     }
     await Promise.all(writing)

@@ -132,12 +132,15 @@ export class LocalWorktreeHost implements WorktreeHost {
     return text ? text.split(/\r?\n/) : []
   }
 
-  async appendLinesAbsolute(file: string, lines: string[]): Promise<void> {
+  async addLinesAbsolute(file: string, lines: string[]): Promise<void> {
     const target = await this.#target(file)
-    await makeFolders(dirname(target))
     const text = (await orMissing(readFile(target, 'utf8'))) ?? ''
+    const known = new Set(text.split(/\r?\n/))
+    const missing = lines.filter(line => !known.has(line))
+    if (missing.length === 0) return
+    await makeFolders(dirname(target))
     const separator = text === '' || text.endsWith('\n') ? '' : '\n'
-    await appendFile(target, `${separator}${lines.join('\n')}\n`)
+    await appendFile(target, `${separator}${missing.join('\n')}\n`)
   }
 
   /** The real path of an existing file. Throws if it is outside of the roots. */

@@ -43,12 +43,8 @@ export class OwnFiles {
 
   add(files: OwnFile[]): Promise<void> {
     const { host } = this.#tools
-    // On an SSH host the whole list is written each time, and agents of several worktrees may start at the same time.
-    return inTurn(`${host.machine}:${this.#list}`, async () => {
-      const known = new Set(await host.readLinesAbsolute(this.#list))
-      const lines = files.map(lineOf).filter(line => !known.has(line))
-      if (lines.length > 0) await host.appendLinesAbsolute(this.#list, lines)
-    })
+    // Agents of several worktrees may start at the same time.
+    return inTurn(`${host.machine}:${this.#list}`, () => host.addLinesAbsolute(this.#list, files.map(lineOf)))
   }
 
   /** Whether the path has a file that the program put there, with its content unchanged. */

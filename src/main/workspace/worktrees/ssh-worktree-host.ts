@@ -4,10 +4,12 @@ import type { IExecutionContext } from '../../host/exec/index.ts'
 import {
   FileSystemError,
   globRemoteFolder,
+  unlessMissing,
   type FileEntry,
   type IFileSystem,
   type RemoveResult,
 } from '../../host/fs/index.ts'
+import { inBatches } from '../git/index.ts'
 import type { WorktreeHost } from './worktree-host.ts'
 
 /** Uses only built-in commands of the shell, since a folder can contain tens of thousands of others. */
@@ -22,6 +24,16 @@ walk() {
 cd -P "$1" || exit
 if [ -e .git ]; then printf '%s\\0' "$PWD"; fi
 walk "$PWD"`
+
+/** The empty pattern is for BusyBox, whose `grep` finds no missing lines when the list is empty. */
+const ADD_LINES = `
+list=$1; shift
+known=$list; [ -e "$list" ] || known=/dev/null
+missing=$(printf '%s\\n' "$@" | LC_ALL=C grep -vxF -e '' -f "$known") || [ $? = 1 ] || exit
+[ "$missing" ] || exit 0
+mkdir -p "\${list%/*}" || exit
+if [ "$(tail -c 1 "$known")" ]; then echo >>"$list"; fi
+printf '%s\\n' "$missing" >>"$list"`
 
 const MAX_LIST_BYTES = 16 * 1024 * 1024
 
@@ -94,17 +106,12 @@ export class SshWorktreeHost implements WorktreeHost {
   }
 
   async readLinesAbsolute(file: string): Promise<string[]> {
-    return (await this.#readText(file)).split(/\r?\n/)
+    const list = await this.#fs.read(absolute(file), MAX_LIST_BYTES).catch(unlessMissing)
+    return list ? list.content.split(/\r?\n/) : []
   }
 
-  async appendLinesAbsolute(file: string, lines: string[]): Promise<void> {
-    const text = await this.#readText(file)
-    const separator = text === '' || text.endsWith('\n') ? '' : '\n'
-    await this.#fs.write(file, `${text}${separator}${lines.join('\n')}\n`)
-  }
-
-  async #readText(file: string): Promise<string> {
-    return (await this.existsAbsolute(file)) ? (await this.#fs.read(file, MAX_LIST_BYTES)).content : ''
+  async addLinesAbsolute(file: string, lines: string[]): Promise<void> {
+    for (const batch of inBatches(lines)) await this.#ctx.exec('sh', ['-c', ADD_LINES, 'sh', absolute(file), ...batch])
   }
 }
 

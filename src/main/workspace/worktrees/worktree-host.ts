@@ -27,6 +27,6 @@ export interface WorktreeHost {
   replaceAbsolute(file: string, text: string): Promise<void>
   /** Returns an empty list for a missing file. */
   readLinesAbsolute(file: string): Promise<string[]>
-  /** Creates a missing file. */
-  appendLinesAbsolute(file: string, lines: string[]): Promise<void>
+  /** Appends the lines that the file does not have yet. Creates a missing file. */
+  addLinesAbsolute(file: string, lines: string[]): Promise<void>
 }

@@ -56,6 +56,8 @@ export interface Addition {
   enter: (folder: string) => void
   /** For a stranger's branch, git runs neither hooks nor filters in the new worktree. */
   isStrangers: boolean
+  /** Awaited before anything is created. */
+  beforehand: Promise<unknown>
   /** Called when git has started, since starting another program before would delay git. Must not fail. */
   meanwhile: () => Promise<unknown>
 }
@@ -176,13 +178,15 @@ export class WorktreePool {
       const { pool, name } = choice
       const folder = this.#files.paths.join(pool, name)
       const mayHoldOthers = choice !== former && pool === current[0]
-      const [{ place, realPath }, holdsOthers] = await Promise.all([
+      const [{ place, realPath }, holdsOthers, hasPool] = await Promise.all([
         this.#lookAt(folder, addition.known),
         mayHoldOthers && this.#holdsOthers(pool, addition.known),
+        this.#files.exists(pool),
       ])
       if (place === 'taken' || holdsOthers) continue
       enter(realPath)
       if (place === 'left-over') await this.#setAside(folder, pool, name)
+      if (!hasPool) await this.#makePool(pool)
       await this.#addAt(folder, addition)
       // Otherwise it would pass for the worktree of a new branch with the old name.
       if (name !== branch) {
@@ -295,7 +299,6 @@ export class WorktreePool {
 
   /** Worktrees hold the same files as the project, so nobody may read them who can't read its folder. */
   async #makePool(pool: string): Promise<void> {
-    if (await this.#files.exists(pool)) return
     await this.#host.mkdirAbsolute(pool, { recursive: true })
     // Some SSH hosts do not send it.
     const mode = (await this.#host.statAbsolute(this.#repoPath))?.mode
@@ -316,8 +319,10 @@ export class WorktreePool {
     const what = newBranch
       ? ['--no-track', '-b', branch, '--', folder, newBranch.start]
       : [...force, '--', folder, branch]
-    await this.#makePool(this.#poolAround(folder))
-    await this.#host.mkdirAbsolute(this.#files.paths.dirname(folder), { recursive: true })
+    await Promise.all([
+      addition.beforehand,
+      this.#host.mkdirAbsolute(this.#files.paths.dirname(folder), { recursive: true }),
+    ])
     try {
       const adding = this.#git(['worktree', 'add', ...what], whatRuns(addition))
       void meanwhile()
@@ -345,7 +350,7 @@ export class WorktreePool {
     const { stdout } = await git('diff-files', '--name-only', '--diff-filter=D')
     if (stdout !== '') throw new Error(`Some files of ${folder} could not be restored: ${stdout}`)
     // Written last. Otherwise an interrupted restore would look like a worktree in which somebody has deleted files.
-    await this.#host.appendLinesAbsolute(this.#files.paths.join(folder, '.git'), [`gitdir: ${gitFolder}`])
+    await this.#host.addLinesAbsolute(this.#files.paths.join(folder, '.git'), [`gitdir: ${gitFolder}`])
   }
 
   /** Moves files out of the way instead of deleting them, since somebody may still want them. */

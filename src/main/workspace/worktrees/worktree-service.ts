@@ -17,7 +17,7 @@ import { createFileLookup, type Tools } from './file-lookup.ts'
 import { ignorePool } from './ignore-pool.ts'
 import type { OwnFile } from './own-files.ts'
 import { Pools } from './pools.ts'
-import { copyPreservedFiles, findPreservedFiles, findRevealed } from './preserved-files.ts'
+import { choosePreserved, copyPreservedFiles, findCandidates, findRevealed } from './preserved-files.ts'
 import { inTurn } from './turns.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
 import type { WorktreeHost } from './worktree-host.ts'
@@ -98,7 +98,7 @@ function withLess({ former, lastBranch, reason }: Legacy): Legacy | undefined {
   return lastBranch === undefined ? undefined : { reason: 'could not be checked out again' }
 }
 
-type Plan = Omit<Addition, 'meanwhile' | 'isStrangers'>
+type Plan = Omit<Addition, 'beforehand' | 'meanwhile' | 'isStrangers'>
 
 /** Where a branch starts that does not exist yet. */
 interface BranchStart {
@@ -344,14 +344,13 @@ export class WorktreeService {
       (checkout !== branchName && (await isStrangersBranch(this.#git, { type: 'local', branch: checkout })))
     const excess = isStrangers && (await findExcessFiles(this.#options.ctx, ref))
     if (excess) throw new Error(excess)
-    let search: Promise<OwnFile[]> | undefined
-    const findPreserved = () =>
-      (search ??= isStrangers ? Promise.resolve([]) : this.#findPreservedFiles(ref).catch(logCopyFailure))
-    await this.#ignorePool()
-    const addition = { ...plan, meanwhile: findPreserved, isStrangers }
+    const candidates = isStrangers ? Promise.resolve([]) : this.#findCandidates().catch(logCopyFailure)
+    let choice: Promise<OwnFile[]> | undefined
+    const choose = () => (choice ??= this.#choosePreserved(candidates, ref).catch(logCopyFailure))
+    const addition = { ...plan, beforehand: this.#ignorePool(), meanwhile: choose, isStrangers }
     const { folder, isNew } = await this.#pool.add(branchName, addition)
     tenant.onCreated?.({ isStrangers })
-    await this.#copyPreservedFiles(folder, await findPreserved(), isNew).catch(logCopyFailure)
+    await this.#copyPreservedFiles(folder, await choose(), isNew).catch(logCopyFailure)
     return folder
   }
 
@@ -368,7 +367,7 @@ export class WorktreeService {
    */
   async addPreservedFiles(worktreePath: string): Promise<string[]> {
     const { stdout: commit } = await this.#git(['-C', worktreePath, 'rev-parse', '--verify', 'HEAD'])
-    const files = await this.#findPreservedFiles(commit.trim())
+    const files = await this.#choosePreserved(this.#findCandidates(), commit.trim())
     const paths = files.map(({ path }) => path)
     const revealed = await findRevealed(this.#git, paths, [this.#options.repoPath, worktreePath])
     const safe = files.filter(({ path }) => !revealed.includes(path))
@@ -376,16 +375,23 @@ export class WorktreeService {
     return revealed
   }
 
-  async #findPreservedFiles(commit: string): Promise<OwnFile[]> {
-    const { preservePatterns: patterns } = await this.#options.projectSettings.get()
+  async #findCandidates(): Promise<string[]> {
+    const { projectSettings, repoPath } = this.#options
+    const { preservePatterns: patterns } = await projectSettings.get()
+    return findCandidates(this.#tools, { patterns, repoPath, poolFolders: this.#pools.all })
+  }
+
+  async #choosePreserved(candidates: Promise<string[]>, commit: string): Promise<OwnFile[]> {
     const { repoPath } = this.#options
-    return findPreservedFiles(this.#tools, { patterns, repoPath, commit, poolFolders: this.#pools.all })
+    return choosePreserved(this.#git, { candidates: await candidates, repoPath, commit })
   }
 
   async #copyPreservedFiles(targetPath: string, preserved: OwnFile[], isNew: boolean): Promise<void> {
     const { repoPath } = this.#options
-    await copyPreservedFiles(this.#tools, { preserved, repoPath, targetPath, onlyMissing: !isNew })
-    await this.#pool.ownFiles(targetPath).add(preserved)
+    await Promise.all([
+      copyPreservedFiles(this.#tools, { preserved, repoPath, targetPath, onlyMissing: !isNew }),
+      this.#pool.ownFiles(targetPath).add(preserved),
+    ])
   }
 
   /** Two projects can share a pool folder, so everything that creates or removes worktrees in it is queued. */
