@@ -54,9 +54,8 @@ async function createPlannedTask(
   const task = storeNewTask(params, plan)
   const { newBranch } = plan
   let branch: Result<CreateTaskWarning | undefined, CreateBranchError> | undefined
-  const live = await taskManager.provisionTask(project, task, [], async () => {
-    if (!newBranch) return
-    branch = await makeBranch(project, newBranch)
+  const prepareBranch = async ({ publishTo, ...wanted }: NewBranch) => {
+    branch = await makeBranch(project, wanted)
     if (!branch.success) throw new Error(branch.error.message)
     if (!findTask(task.id)) throw new Error(DELETED.message)
     if (branch.data) {
@@ -64,13 +63,13 @@ async function createPlannedTask(
       // The remote may have another default branch now, which nobody watches on an SSH host.
       events.emit(gitRefChangedChannel, { projectId: task.projectId, kind: 'remote-refs' })
     }
-    const { publishTo } = newBranch
     if (publishTo !== undefined) {
       inPushTurn(task.id, () => publishBranch(project, task, publishTo)).catch((error: unknown) =>
         log.warn('Failed to publish the branch of a new task', { taskId: task.id, error: String(error) }),
       )
     }
-  })
+  }
+  const live = await taskManager.provisionTask(project, task, [], newBranch && (() => prepareBranch(newBranch)))
   if (newBranch && branch && !branch.success) {
     forgetTask(task, branch.error)
     const { error } = branch

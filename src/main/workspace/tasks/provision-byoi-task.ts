@@ -56,7 +56,7 @@ interface MachineFolder {
 
 /** Opens the workspace on its machine. The machine is ended with the workspace, unless work would be lost. */
 async function openOnMachine(
-  { task, project, begin, logPrefix }: Provisioning,
+  { task, project, begin, resolveEnv, logPrefix }: Provisioning,
   { id, path, login, machine, isKept }: MachineFolder,
 ): ReturnType<WorkspaceFactory> {
   const connectionId = `task:${task.id}`
@@ -66,7 +66,7 @@ async function openOnMachine(
     const proxy = await sshConnectionManager.connectFromConfig(connectionId, login)
     begin('setting-up-workspace', 'Setting up workspace…')
     const type = { kind: 'ssh', proxy, connectionId } as const
-    const context = { task, path, project, sharesRepository: false, logPrefix }
+    const context = { task, path, project, resolveEnv, sharesRepository: false, logPrefix }
     const { end, ...opened } = await createWorkspaceFactory(id, type, context)()
     const giveBack = async () => {
       const work = await findWork(proxy, connectionId, path)

@@ -11,14 +11,16 @@ import { updateTask } from './task-records.ts'
 
 /** Provisions a task in a worktree of its project or in the project's own folder, here or on an SSH host. */
 export async function provisionLocalTask(provisioning: Provisioning): Promise<ProvisionedTask> {
-  const { project, begin, logPrefix } = provisioning
+  const { project, hasNewBranch, begin, resolveEnv, logPrefix } = provisioning
   const { projectId, defaultWorkspaceType: type } = project
   begin('resolving-worktree', 'Resolving worktree…')
-  const followed = await followBranch(project, provisioning.task)
-  const { task, path, place, workspaceId: id } = await resolveTaskWorkDir(followed, project)
+  const { task: followed, hasBranch } = hasNewBranch
+    ? { task: provisioning.task, hasBranch: true }
+    : await followBranch(project, provisioning.task)
+  const { task, path, place, workspaceId: id } = await resolveTaskWorkDir(followed, hasBranch, project)
 
   begin('initialising-workspace', 'Initialising workspace…')
-  const context = { task, path, project, sharesRepository: true, logPrefix }
+  const context = { task, path, project, resolveEnv, sharesRepository: true, logPrefix }
   const workspace = await workspaceRegistry.acquire(id, projectId, createWorkspaceFactory(id, type, context), place)
 
   return startSessions({ ...provisioning, task }, workspace, async () =>
@@ -37,7 +39,7 @@ interface WorkDir {
   task: Task
 }
 
-async function resolveTaskWorkDir(task: Task, project: OpenProject): Promise<WorkDir> {
+async function resolveTaskWorkDir(task: Task, hasBranch: boolean, project: OpenProject): Promise<WorkDir> {
   const { taskBranch, sourceBranch } = task
   const { worktreeService, repoPath } = project
   if (taskBranch === undefined) {
@@ -69,6 +71,7 @@ async function resolveTaskWorkDir(task: Task, project: OpenProject): Promise<Wor
     before,
     former,
     lastBranch,
+    hasBranch,
     enter,
     onCreated,
     onLeftBehind,

@@ -9,9 +9,10 @@ import {
   bringsAgentSettings,
   buildTaskProviders,
   isHeldBack,
-  resolveTaskEnv,
   workspaceRegistry,
+  type EnvFolder,
   type OpenProject,
+  type ResolvedEnv,
   type TaskEnv,
   type TaskWorkspace,
 } from '../workspaces/index.ts'
@@ -42,6 +43,10 @@ export interface Provisioning {
   /** The terminals to start again. */
   terminals: TerminalRecord[]
   project: OpenProject
+  /** The branch was created for this, so nobody can have renamed it. */
+  hasNewBranch: boolean
+  /** Reads the environment of the task's sessions when it is first called. */
+  resolveEnv: (folder: EnvFolder) => Promise<ResolvedEnv>
   /** Reports the next step to the window. Throws when nobody waits for the task any more. */
   begin: (step: ProvisionStep, message: string) => void
   logPrefix: string
@@ -59,10 +64,10 @@ export async function startSessions(
   workspace: TaskWorkspace,
   getPersistData: () => Promise<Omit<TaskPersistData, 'workspaceId'>>,
 ): Promise<ProvisionedTask> {
-  const { task, project, begin, logPrefix } = provisioning
+  const { task, project, begin, resolveEnv, logPrefix } = provisioning
   try {
     const [env, persistData] = await Promise.all([
-      resolveTaskEnv(task, workspace, project),
+      resolveEnv(workspace),
       getPersistData(),
       // Another branch has its mark already, or is the person's own.
       task.isStrangers &&

@@ -50,28 +50,27 @@ export function noteCheckout(taskId: string, checkedOutBranch: string): void {
   events.emit(taskBranchChangedChannel, { projectId: task.projectId, taskId, checkedOutBranch })
 }
 
-/** The current name of a task's branch, which an agent or the person may have renamed in a terminal. */
-async function findBranchToday(project: OpenProject, taskBranch: string): Promise<string> {
-  const { repository } = project
-  if (await repository.hasBranch(taskBranch)) return taskBranch
-  const renamed = await repository.findRenamedBranches(taskBranch)
-  if (renamed.length === 0) return taskBranch
+/** The new name of a branch that is gone, since an agent or the person may have renamed it in a terminal. */
+async function findNewName(project: OpenProject, taskBranch: string): Promise<string | undefined> {
+  const renamed = await project.repository.findRenamedBranches(taskBranch)
+  if (renamed.length === 0) return undefined
   const projectIds = await findProjectsOnRepository(project)
   const [name, ...others] = renamed.filter(branch => !findTasksOn(projectIds, branch).some(hasOwnBranch))
-  return name === undefined || others.length > 0 ? taskBranch : name
+  return others.length > 0 ? undefined : name
 }
 
 /**
  * Updates the task after its branch was renamed by hand. Otherwise it would start again on a new branch with the old
- * name.
+ * name. Also tells whether there is such a branch here.
  */
-export async function followBranch(project: OpenProject, task: Task): Promise<Task> {
+export async function followBranch(project: OpenProject, task: Task): Promise<{ task: Task; hasBranch: boolean }> {
   const { id, taskBranch } = task
-  if (taskBranch === undefined) return task
-  const name = await findBranchToday(project, taskBranch)
-  if (name === taskBranch) return task
+  if (taskBranch === undefined) return { task, hasBranch: false }
+  if (await project.repository.hasBranch(taskBranch)) return { task, hasBranch: true }
+  const name = await findNewName(project, taskBranch)
+  if (name === undefined) return { task, hasBranch: false }
   log.info('The branch of a task was renamed by hand', { taskId: id, taskBranch, name })
   // The branch no longer belongs to the task: one that somebody has named by hand is not deleted with it.
   const changes = { task_branch: name, source_branch: null }
-  return updateTask(id, changes) ?? task
+  return { task: updateTask(id, changes) ?? task, hasBranch: true }
 }

@@ -9,7 +9,15 @@ import { events } from '../../core/events/index.ts'
 import { HookBus } from '../../core/hooks/index.ts'
 import { log } from '../../core/log/index.ts'
 import { LifecycleMap, RequestQueue, runAll, toLifecycleError, withTimeout } from '../lifecycle/index.ts'
-import { readProjectSettings, workspaceRegistry, type OpenProject, type ReleaseMode } from '../workspaces/index.ts'
+import {
+  readProjectSettings,
+  resolveTaskEnv,
+  workspaceRegistry,
+  type EnvFolder,
+  type OpenProject,
+  type ReleaseMode,
+  type ResolvedEnv,
+} from '../workspaces/index.ts'
 import { provisionBYOITask } from './provision-byoi-task.ts'
 import { formatProvisionTaskError, toProvisionError } from './provision-error.ts'
 import { provisionLocalTask } from './provision-local-task.ts'
@@ -47,20 +55,20 @@ export class TaskManager {
   readonly #starting = new Map<string, string>()
 
   /**
-   * Provisions a task and starts the given terminals. Agents start when somebody first looks at them. `prepare` runs
-   * before that, and a request to end the task waits for it too.
+   * Provisions a task and starts the given terminals. Agents start when somebody first looks at them. `makeBranch`
+   * creates the task's branch before that, and a request to end the task waits for it too.
    */
   provisionTask(
     project: OpenProject,
     { id: taskId }: Task,
     terminals: TerminalRecord[],
-    prepare?: () => Promise<void>,
+    makeBranch?: () => Promise<void>,
   ): Promise<Result<ActiveTask, ProvisionError>> {
     return this.#requests.run(taskId, 'provision', () =>
       this.#tasks.provision(taskId, async () => {
         this.#starting.set(taskId, project.projectId)
         try {
-          return await this.#bringToLife(project, taskId, terminals, prepare)
+          return await this.#bringToLife(project, taskId, terminals, makeBranch)
         } finally {
           this.#starting.delete(taskId)
         }
@@ -113,7 +121,7 @@ export class TaskManager {
     project: OpenProject,
     taskId: string,
     terminals: TerminalRecord[],
-    prepare?: () => Promise<void>,
+    makeBranch?: () => Promise<void>,
   ): Promise<Result<ActiveTask, ProvisionError>> {
     const { projectId } = project
     const patience = new AbortController()
@@ -128,8 +136,9 @@ export class TaskManager {
       // The task may have been deleted or renamed while this request waited.
       const task = findTask(taskId)
       if (!task) throw new Error(`Task not found: ${taskId}`)
-      await prepare?.()
-      const provisioned = await withTimeout(executeProvision({ project, task, terminals, begin }), TASK_TIMEOUT_MS)
+      await makeBranch?.()
+      const request = { project, task, terminals, hasNewBranch: makeBranch !== undefined, begin }
+      const provisioned = await withTimeout(executeProvision(request), TASK_TIMEOUT_MS)
       const { taskBranch } = provisioned.taskProvider
       const { workspaceId, worktreeGitDir } = provisioned.persistData
       this.hooks._emit('task:provisioned', { projectId, taskId, taskBranch, workspaceId, worktreeGitDir })
@@ -156,11 +165,18 @@ export class TaskManager {
   }
 }
 
-async function executeProvision(provisioning: Omit<Provisioning, 'logPrefix'>): Promise<ProvisionedTask> {
-  const { task, project } = provisioning
+async function executeProvision(request: Omit<Provisioning, 'resolveEnv' | 'logPrefix'>): Promise<ProvisionedTask> {
+  const { task, project } = request
+  // Read while the folder is made, since a distant host takes long to answer.
+  const settings = readProjectSettings(project)
+  // Whoever needs them gets the error.
+  settings.catch(() => undefined)
+  let env: Promise<ResolvedEnv> | undefined
+  const resolveEnv = (folder: EnvFolder) => (env ??= resolveTaskEnv(task, folder, project, settings))
+  const provisioning = { ...request, resolveEnv }
   const logPrefix = `${project.defaultWorkspaceType.kind}ProjectProvider`
   if (task.workspaceProvider !== 'byoi') return provisionLocalTask({ ...provisioning, logPrefix })
-  const { workspaceProvider } = await readProjectSettings(project)
+  const { workspaceProvider } = await settings
   if (!workspaceProvider) {
     throw new Error('Task has workspaceProvider=byoi but project has no script provider configured')
   }

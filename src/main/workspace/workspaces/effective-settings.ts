@@ -8,7 +8,7 @@ interface Place {
   /** The project's. */
   settings: Pick<ProjectSettingsProvider, 'get'>
   fs: IFileSystem
-  isStrangers: boolean
+  isStrangers: boolean | Promise<boolean>
 }
 
 /**
@@ -16,8 +16,9 @@ interface Place {
  * commands would be behind the person's buttons.
  */
 export async function getEffectiveTaskSettings({ settings, fs: folder, isStrangers }: Place): Promise<ProjectSettings> {
-  const [project, own] = await Promise.all([settings.get(), isStrangers ? undefined : readOwnSettings(folder)])
-  if (!own || !project.customScripts) return own ?? project
+  const [project, own, isTheirs] = await Promise.all([settings.get(), readOwnSettings(folder), isStrangers])
+  if (!own || isTheirs) return project
+  if (!project.customScripts) return own
   const names = new Set(own.customScripts?.map(({ name }) => name))
   const others = project.customScripts.filter(({ name }) => !names.has(name))
   return { ...own, customScripts: [...(own.customScripts ?? []), ...others] }

@@ -8,7 +8,7 @@ import { openFolder, openMachine, type WorkspaceType } from './folder.ts'
 import { hasGitHubToken } from './github-token.ts'
 import { readProjectSettings } from './project-settings.ts'
 import { hasStrangersCommits, isHeldBack, noteVisitor } from './strangers.ts'
-import { resolveTaskEnv } from './task-env.ts'
+import type { EnvFolder, ResolvedEnv } from './task-env.ts'
 import { buildTerminalProvider } from './task-providers.ts'
 import type { OpenProject } from './types.ts'
 import type { WorkspaceFactory } from './workspace-registry.ts'
@@ -19,13 +19,14 @@ interface Context {
   task: Task
   path: string
   project: OpenProject
+  resolveEnv: (folder: EnvFolder) => Promise<ResolvedEnv>
   /** The folder belongs to the project's own repository, for which there are regular fetches already. */
   sharesRepository: boolean
   logPrefix: string
 }
 
 export function createWorkspaceFactory(id: string, type: WorkspaceType, context: Context): WorkspaceFactory {
-  const { task, path, project, sharesRepository, logPrefix } = context
+  const { task, path, project, resolveEnv, sharesRepository, logPrefix } = context
   const { projectId, settings } = project
   return async () => {
     const ctx = openMachine(type)
@@ -34,13 +35,12 @@ export function createWorkspaceFactory(id: string, type: WorkspaceType, context:
     const mainCheckout = sharesRepository ? project.repoPath : undefined
     const { fs, git } = openFolder(type, path, { mainCheckout, runsHooks: () => !place.isHeldBack() })
     // Anybody can have checked out another branch while the task was closed.
-    const branch = (await git.getCurrentBranch()) ?? task.checkedOutBranch
-    await noteVisitor({ id, git }, branch === task.taskBranch ? undefined : branch)
-    const { scripts, ...env } = await resolveTaskEnv(
-      task,
-      { path, fs, git, isStrangers: hasStrangersCommits({ id, isStrangers }), ctx },
-      project,
-    )
+    const noteBranch = async () => {
+      const branch = (await git.getCurrentBranch()) ?? task.checkedOutBranch
+      await noteVisitor({ id, git }, branch === task.taskBranch ? undefined : branch)
+      return hasStrangersCommits({ id, isStrangers })
+    }
+    const { scripts, ...env } = await resolveEnv({ path, fs, git, isStrangers: noteBranch(), ctx })
     const terminals = buildTerminalProvider(type, { ...place, ctx, ...env })
     const service = new LifecycleScriptService({ projectId, workspaceId: id, terminals })
     const ownScripts = { workspaceId: id, isStrangers, service, scripts, logPrefix }

@@ -71,6 +71,8 @@ export interface Tenant {
   lastBranch?: string
   /** Called if it does not, although that branch still exists. The reason is the end of a sentence about it. */
   onLeftBehind?: (reason: string) => void
+  /** The branch was just found here, so no remote has to be asked for it. */
+  hasBranch?: boolean
   /** Called as soon as the folder is chosen, and before it is created. */
   enter: (folder: string) => void
   /** Called when the folder was created, or was restored after somebody had deleted it. */
@@ -281,7 +283,8 @@ export class WorktreeService {
       if (!isBranchFolder(branchName)) throw new Error(`"${branchName}" is not a valid branch name`)
       const start = await findStart()
       // Fetched before waiting for other operations, so that a remote that does not answer does not delay other tasks.
-      if (start.remotes.length > 0 && !(await this.#firstRef([`refs/heads/${branchName}`]))) {
+      const isHere = tenant.hasBranch || start.remotes.length === 0
+      if (!isHere && !(await this.#firstRef([`refs/heads/${branchName}`]))) {
         for (const remote of start.remotes) await this.#fetch(remote)
       }
       const making = this.#inTurn(() => this.#findOrMake(branchName, tenant, start))
