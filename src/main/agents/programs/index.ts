@@ -9,7 +9,7 @@ export { logLocalPtySpawnWarnings, resolveLocalPtySpawn } from './spawn.ts'
 export { openSsh2Pty } from './ssh-session.ts'
 export {
   hasTmuxSession,
-  killTmuxSession,
+  killTmuxSessions,
   killTmuxSessionsOf,
   listRecentTmuxSessions,
   makeTmuxSessionName,

@@ -162,7 +162,10 @@ export async function killTmuxSession(ctx: IExecutionContext, sessionName: strin
  * be reached.
  */
 export async function killTmuxSessionsOf(ctx: IExecutionContext, projectId: string, scopeId: string): Promise<void> {
-  const sessionIds = await listTmuxSessions(ctx, makePtySessionId(projectId, scopeId, ''))
+  await killTmuxSessions(ctx, await listTmuxSessions(ctx, makePtySessionId(projectId, scopeId, '')))
+}
+
+export async function killTmuxSessions(ctx: IExecutionContext, sessionIds: string[]): Promise<void> {
   await Promise.all(sessionIds.map(id => killTmuxSession(ctx, makeTmuxSessionName(id))))
 }
 

@@ -27,7 +27,7 @@ export class SshProjectSettingsProvider extends SettingsFileProvider {
   /** `fs` is rooted at the project's path, `rootFs` at the host's "/". */
   constructor(
     fs: IFileSystem,
-    defaultBranchFallback: string,
+    defaultBranchFallback: string | Promise<string>,
     rootFs: IFileSystem,
     projectPath: string,
     ctx: IExecutionContext,

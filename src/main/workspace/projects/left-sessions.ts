@@ -2,12 +2,7 @@ import type { Project } from '#shared/projects.ts'
 import { makePtySessionId } from '#shared/pty-session-id.ts'
 
 import { agentStates } from '../../agents/agent-states/index.ts'
-import {
-  killTmuxSession,
-  listRecentTmuxSessions,
-  makeTmuxSessionName,
-  readTmuxPid,
-} from '../../agents/programs/index.ts'
+import { listRecentTmuxSessions, makeTmuxSessionName, readTmuxPid } from '../../agents/programs/index.ts'
 import { isShellBusy } from '../../agents/terminals/index.ts'
 import { all, db } from '../../core/db/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
@@ -15,31 +10,28 @@ import type { ProjectSettingsProvider } from '../project-config/index.ts'
 import { openMachine, type WorkspaceType } from '../workspaces/index.ts'
 
 /**
- * Ends what tmux has kept and nobody needs: the scripts of workspaces, which start again with their tasks, and what is at
- * rest if the project no longer uses tmux. That goes on without tmux when somebody looks at it.
+ * Finds what tmux has kept and nobody needs: the scripts of workspaces, which start again with their tasks, and what is
+ * at rest if the project no longer uses tmux. That goes on without tmux when somebody looks at it.
  */
-export async function endLeftSessions(
+export async function findLeftSessions(
   { id }: Project,
   type: WorkspaceType,
   settings: ProjectSettingsProvider,
-): Promise<void> {
+): Promise<string[]> {
   const machine = openMachine(type)
   // Many projects open together at the start, and then share one list.
-  const left = await listRecentTmuxSessions(machine, `${id}:`)
-  if (left.length === 0) return
+  const [left, isUsed] = await Promise.all([listRecentTmuxSessions(machine, `${id}:`), mayUseTmux(settings)])
   const scripts = makePtySessionId(id, `${type.kind}:${id}`, '')
-  const isNeeded = (await mayUseTmux(settings)) ? async () => true : findWork(machine, id)
-  const endUnlessNeeded = async (sessionId: string) => {
-    const name = makeTmuxSessionName(sessionId)
-    if (sessionId.startsWith(scripts) || !(await isNeeded(sessionId))) await killTmuxSession(machine, name)
-  }
-  await Promise.all(left.map(endUnlessNeeded))
+  const isNeeded = isUsed || left.length === 0 ? async () => true : findWork(machine, id)
+  const isLeft = await Promise.all(left.map(async session => session.startsWith(scripts) || !(await isNeeded(session))))
+  return left.filter((_, index) => isLeft[index])
 }
 
 /** An old branch may not have the file with the settings, and malformed ones tell nothing. */
 async function mayUseTmux(settings: ProjectSettingsProvider): Promise<boolean> {
   try {
-    return (await settings.getValid({ tmux: true })).tmux === true
+    const found = await settings.getValid()
+    return !found || found.tmux === true
   } catch {
     return true
   }

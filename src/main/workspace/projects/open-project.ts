@@ -4,6 +4,7 @@ import { errorMessage } from '#shared/error-message.ts'
 import { bareRefName } from '#shared/git.ts'
 import type { LocalProject, Project, SshProject } from '#shared/projects.ts'
 
+import { killTmuxSessions } from '../../agents/programs/index.ts'
 import { db, run } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
@@ -11,9 +12,9 @@ import { makeFolders, SshFileSystem } from '../../host/fs/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
 import { createGitRunner, explain, type GitService } from '../git/index.ts'
 import { LocalProjectSettingsProvider, SshProjectSettingsProvider } from '../project-config/index.ts'
-import { openFolder, type Folder } from '../workspaces/index.ts'
+import { openFolder, openMachine, type Folder } from '../workspaces/index.ts'
 import { LocalWorktreeHost, SshWorktreeHost } from '../worktrees/index.ts'
-import { endLeftSessions } from './left-sessions.ts'
+import { findLeftSessions } from './left-sessions.ts'
 import { ProjectProvider } from './project-provider.ts'
 import { findWorktreeDirectories, getPoolFolderName } from './worktree-pools.ts'
 
@@ -42,7 +43,7 @@ async function createLocalProvider(project: LocalProject): Promise<ProjectProvid
   const folder = openFolder(type, project.path)
   const defaultBranch = await readDefaultBranch(project, folder.git)
   const settings = new LocalProjectSettingsProvider(project.path, defaultBranch)
-  await endLeftSessions(project, type, settings)
+  await killTmuxSessions(openMachine(type), await findLeftSessions(project, type, settings))
   const allowedRoots = [project.path, resolve(project.path, await findGitFolder(folder.ctx))]
   const worktreeHost = await LocalWorktreeHost.create({ allowedRoots })
   const findPools = async () => {
@@ -83,15 +84,10 @@ async function createSshProvider(project: SshProject): Promise<ProjectProvider> 
     const proxy = await sshConnectionManager.connect(connectionId)
     const type = { kind: 'ssh', proxy, connectionId } as const
     const folder = openFolder(type, project.path)
-    // Without this check a missing folder would be created.
-    if (!(await isFolder(folder))) throw new Error(`There is no folder ${project.path}`)
     const rootFs = new SshFileSystem(proxy, '/')
-    // The second one only says so if there is no repository.
-    const [defaultBranch] = await Promise.all([readDefaultBranch(project, folder.git), findGitFolder(folder.ctx)])
+    const defaultBranch = readDefaultBranch(project, folder.git)
     const settings = new SshProjectSettingsProvider(folder.fs, defaultBranch, rootFs, project.path, folder.ctx)
-    await endLeftSessions(project, type, settings)
-    const findPools = async () => {
-      const directories = await findWorktreeDirectories(project, settings)
+    const makePool = async (directories: string[]) => {
       const pools = directories.map(directory => posix.join(directory, getPoolFolderName(project)))
       await rootFs.mkdir(pools[0]!, { recursive: true }).catch((error: unknown) => {
         if (!proxy.isConnected) throw error
@@ -99,7 +95,25 @@ async function createSshProvider(project: SshProject): Promise<ProjectProvider> 
       })
       return pools
     }
-    const worktreePools = await findPools()
+    const findPools = async () => makePool(await findWorktreeDirectories(project, settings))
+    // All asked at once, since a distant host takes long to answer.
+    const gitFolder = findGitFolder(folder.ctx)
+    const questions = Promise.all([
+      findWorktreeDirectories(project, settings),
+      findLeftSessions(project, type, settings),
+      defaultBranch,
+      gitFolder,
+    ])
+    questions.catch(() => undefined)
+    // Without this check a missing folder would be created.
+    if (!(await isFolder(folder))) throw new Error(`There is no folder ${project.path}`)
+    // Says so if there is no repository, whatever else is wrong then.
+    await gitFolder
+    const [directories, leftSessions] = await questions
+    const [worktreePools] = await Promise.all([
+      makePool(directories),
+      killTmuxSessions(openMachine(type), leftSessions),
+    ])
     const worktreeHost = new SshWorktreeHost(rootFs, folder.ctx, connectionId)
     return new ProjectProvider({ project, type, folder, settings, findPools, worktreePools, worktreeHost })
   } catch (error) {
