@@ -46,11 +46,9 @@ export async function readDetachedHead(git: GitRunner): Promise<DetachedHead | u
 }
 
 export async function readHeadState(git: GitRunner): Promise<HeadState> {
-  const [headName, isUnborn] = await Promise.all([
-    readHeadName(git),
-    git(['rev-parse', '--verify', '--quiet', 'HEAD']).then(() => false, whenRefused(true)),
-  ])
-  return { headName, isUnborn }
+  const { headCommit, branch } = await readHead(git)
+  if (headCommit !== undefined) return { headName: branch ?? undefined, isUnborn: false }
+  return { headName: await readHeadName(git), isUnborn: true }
 }
 
 export interface Tips {

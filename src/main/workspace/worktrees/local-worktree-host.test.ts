@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 
 import { afterAll, expect, test } from 'vitest'
 
@@ -29,16 +29,17 @@ symlinkSync(join(outside, 'missing'), join(root, 'broken'))
 test('nothing can be read or written outside the roots', async () => {
   const host = await LocalWorktreeHost.create({ allowedRoots: [root] })
   const refused = { name: 'FileSystemError', code: 'PATH_ESCAPE' }
+  const copy = (name: string, to: string) => host.copyFilesAbsolute([name], { from: root, to })
   for (const path of [join(outside, 'file'), join(root, '../outside/file'), join(root, 'link/file')]) {
     await expect(host.existsAbsolute(path)).rejects.toMatchObject({
       ...refused,
       message: `Path outside allowed roots: ${path}`,
     })
-    await expect(host.copyFileAbsolute(join(root, 'file'), path)).rejects.toMatchObject(refused)
+    await expect(copy('file', dirname(path))).rejects.toMatchObject({ errors: [refused] })
     await expect(host.mkdirAbsolute(`${path}/new/folder`, { recursive: true })).rejects.toThrow()
     expect(await host.removeAbsolute(path, { recursive: true })).toMatchObject({ success: false })
   }
-  await expect(host.copyFileAbsolute(join(root, 'file'), join(root, 'broken'))).rejects.toMatchObject(refused)
+  await expect(copy('broken', root)).rejects.toMatchObject({ errors: [refused] })
   await expect(host.existsAbsolute('file')).rejects.toThrow('Expected absolute path: file')
   expect(readFileSync(join(outside, 'file'), 'utf8')).toBe('outside')
   expect(existsSync(join(outside, 'missing'))).toBe(false)

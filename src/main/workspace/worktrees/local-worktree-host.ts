@@ -93,8 +93,18 @@ export class LocalWorktreeHost implements WorktreeHost {
     return globFolder(await this.#existing(cwd), pattern, { dot })
   }
 
-  async copyFileAbsolute(source: string, destination: string): Promise<void> {
-    await copyFile(await this.#existing(source), await this.#target(destination))
+  async copyFilesAbsolute(paths: string[], { from, to }: { from: string; to: string }): Promise<void> {
+    const failures: unknown[] = []
+    for (const path of paths) {
+      try {
+        const target = await this.#target(join(to, path))
+        if (path.includes('/')) await makeFolders(dirname(target))
+        await copyFile(await this.#existing(join(from, path)), target)
+      } catch (error) {
+        failures.push(error)
+      }
+    }
+    if (failures.length > 0) throw new AggregateError(failures, failures.map(errorMessage).join('\n'))
   }
 
   async statAbsolute(path: string): Promise<FileEntry | undefined> {

@@ -25,6 +25,15 @@ cd -P "$1" || exit
 if [ -e .git ]; then printf '%s\\0' "$PWD"; fi
 walk "$PWD"`
 
+/** If there is a folder in the place of a file, `cp` alone would copy into it. */
+const COPY_FILES = `
+from=$1 to=$2 failed=0; shift 2
+for file; do
+  if [ -d "$to/$file" ]; then echo "$to/$file is a folder" >&2; failed=1; continue; fi
+  case $file in */*) mkdir -p "$to/\${file%/*}";; esac && cp "$from/$file" "$to/$file" || failed=1
+done
+exit $failed`
+
 /** The empty pattern is for BusyBox, whose `grep` finds no missing lines when the list is empty. */
 const ADD_LINES = `
 list=$1; shift
@@ -83,8 +92,9 @@ export class SshWorktreeHost implements WorktreeHost {
     return globRemoteFolder(this.#ctx, absolute(cwd), pattern, { dot })
   }
 
-  async copyFileAbsolute(source: string, destination: string): Promise<void> {
-    await this.#fs.copyFile(absolute(source), absolute(destination))
+  async copyFilesAbsolute(paths: string[], { from, to }: { from: string; to: string }): Promise<void> {
+    const script = ['-c', COPY_FILES, 'sh', absolute(from), absolute(to)]
+    for (const batch of inBatches(paths)) await this.#ctx.exec('sh', [...script, ...batch])
   }
 
   async statAbsolute(path: string): Promise<FileEntry | undefined> {

@@ -14,7 +14,11 @@ export interface WorktreeHost {
   realPathAbsolute(path: string): Promise<string>
   /** The returned paths are relative to `cwd`. */
   globAbsolute(pattern: string, options: { cwd: string; dot?: boolean }): Promise<string[]>
-  copyFileAbsolute(source: string, destination: string): Promise<void>
+  /**
+   * Copies files to the same places in another folder. Throws at the end if that was not possible for some of them. The
+   * paths are relative to both folders.
+   */
+  copyFilesAbsolute(paths: string[], folders: { from: string; to: string }): Promise<void>
   /** Follows links; undefined when there is no such entry. */
   statAbsolute(path: string): Promise<FileEntry | undefined>
   /**
