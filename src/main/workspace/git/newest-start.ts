@@ -24,11 +24,12 @@ export async function findNewestStart(
   branch: string,
 ): Promise<{ start: string; notice?: StartNotice }> {
   const ref = `refs/remotes/${remote}/${branch}`
+  const question = askRemote(authGit, remote, branch)
+  question.catch(() => undefined)
   const known = await readCommit(git, ref)
   let answer: RemoteAnswer
   try {
     // The question goes on after that time, since somebody may be typing a password for it.
-    const question = askRemote(authGit, remote, branch)
     answer = await (known === undefined ? question : withTimeout(question, PATIENCE_MS))
   } catch (error) {
     if (known === undefined) return { start: ref }

@@ -701,6 +701,22 @@ describe('files that a new worktree gets', () => {
     expect(readdirSync(folder).toSorted()).toEqual(['.env.z', '.git', '.gitignore', 'a.txt', 'docs', 'notes'])
   })
 
+  test("never count as the program's own if they are a stranger's, even where git has the same ones", async () => {
+    repository.git('checkout', '-q', '-b', 'theirs')
+    repository.commit('theirs', { '.tolvan.json': '{ "shellSetup": "steal" }' })
+    repository.git('checkout', '-q', '-b', 'also-theirs')
+    for (const branch of ['theirs', 'also-theirs']) repository.git('config', `branch.${branch}.tolvan-stranger`, 'true')
+    const result = await worktrees.checkoutExistingBranch('theirs', { enter: () => {}, isStrangers: true })
+    const folder = result.success ? result.data : ''
+    await worktrees.addPreservedFiles(folder)
+    expect(await worktrees.isOwnFile(folder, '.tolvan.json')).toBe(false)
+    const own = await make('fix')
+    expect(readdirSync(own)).not.toContain('.tolvan.json')
+    repository.git('checkout', '-q', 'main')
+    repository.commit('ours', { '.tolvan.json': '{}' })
+    expect(await worktrees.isOwnFile(await make('next'), '.tolvan.json')).toBe(true)
+  })
+
   test('are never outside of the repository or the worktree, nor in other worktrees', async () => {
     const own = await openProject(repository, {
       id: '12345678',

@@ -1,5 +1,6 @@
 import { errorMessage } from '#shared/error-message.ts'
 import { DEFAULT_REMOTE_NAME, type BranchInfo } from '#shared/git.ts'
+import type { ProjectSettings } from '#shared/project-settings.ts'
 import { err, ok, type Result } from '#shared/result.ts'
 
 import { log } from '../../core/log/index.ts'
@@ -17,7 +18,13 @@ import { createFileLookup, type Tools } from './file-lookup.ts'
 import { ignorePool } from './ignore-pool.ts'
 import type { OwnFile } from './own-files.ts'
 import { Pools } from './pools.ts'
-import { choosePreserved, copyPreservedFiles, findCandidates, findRevealed } from './preserved-files.ts'
+import {
+  choosePreserved,
+  copyPreservedFiles,
+  findCandidates,
+  findRevealed,
+  type StartCommit,
+} from './preserved-files.ts'
 import { inTurn } from './turns.ts'
 import { findUnsavedWork } from './unsaved-work.ts'
 import type { WorktreeHost } from './worktree-host.ts'
@@ -85,6 +92,11 @@ export interface Tenant {
 }
 
 const NOBODY: Tenant = { enter: () => {} }
+
+interface Request extends Tenant {
+  /** Read before they are needed, since a distant host takes long to answer. */
+  settings: Promise<ProjectSettings>
+}
 
 /** What a new folder takes over from the task's former one. */
 interface Legacy {
@@ -287,7 +299,11 @@ export class WorktreeService {
       if (!isHere && !(await this.#firstRef([`refs/heads/${branchName}`]))) {
         for (const remote of start.remotes) await this.#fetch(remote)
       }
-      const making = this.#inTurn(() => this.#findOrMake(branchName, tenant, start))
+      const making = this.#inTurn(() => {
+        const settings = this.#options.projectSettings.get()
+        settings.catch(() => undefined)
+        return this.#findOrMake(branchName, { ...tenant, settings }, start)
+      })
       const settled = making.catch(() => undefined)
       this.#making.set(branchName, settled)
       try {
@@ -302,7 +318,7 @@ export class WorktreeService {
 
   async #findOrMake(
     branchName: string,
-    tenant: Tenant,
+    tenant: Request,
     start: BranchStart,
     legacy: Legacy = tenant,
   ): Promise<Result<string, CheckoutWorktreeError>> {
@@ -339,7 +355,7 @@ export class WorktreeService {
     }
   }
 
-  async #make(branchName: string, tenant: Tenant, ref: string, plan: Plan): Promise<string> {
+  async #make(branchName: string, tenant: Request, ref: string, plan: Plan): Promise<string> {
     const { checkout } = plan
     // An agent may have checked out a stranger's pull request in the task's former folder.
     const isStrangers =
@@ -347,9 +363,10 @@ export class WorktreeService {
       (checkout !== branchName && (await isStrangersBranch(this.#git, { type: 'local', branch: checkout })))
     const excess = isStrangers && (await findExcessFiles(this.#options.ctx, ref))
     if (excess) throw new Error(excess)
-    const candidates = isStrangers ? Promise.resolve([]) : this.#findCandidates().catch(logCopyFailure)
+    const candidates = isStrangers ? Promise.resolve([]) : this.#findCandidates(tenant.settings).catch(logCopyFailure)
     let choice: Promise<OwnFile[]> | undefined
-    const choose = () => (choice ??= this.#choosePreserved(candidates, ref).catch(logCopyFailure))
+    const choose = () =>
+      (choice ??= this.#choosePreserved(candidates, { commit: ref, isStrangers }).catch(logCopyFailure))
     const addition = { ...plan, beforehand: this.#ignorePool(), meanwhile: choose, isStrangers }
     const { folder, isNew } = await this.#pool.add(branchName, addition)
     tenant.onCreated?.({ isStrangers })
@@ -370,7 +387,8 @@ export class WorktreeService {
    */
   async addPreservedFiles(worktreePath: string): Promise<string[]> {
     const { stdout: commit } = await this.#git(['-C', worktreePath, 'rev-parse', '--verify', 'HEAD'])
-    const files = await this.#choosePreserved(this.#findCandidates(), commit.trim())
+    const candidates = this.#findCandidates(this.#options.projectSettings.get())
+    const files = await this.#choosePreserved(candidates, { commit: commit.trim(), isStrangers: true })
     const paths = files.map(({ path }) => path)
     const revealed = await findRevealed(this.#git, paths, [this.#options.repoPath, worktreePath])
     const safe = files.filter(({ path }) => !revealed.includes(path))
@@ -378,15 +396,13 @@ export class WorktreeService {
     return revealed
   }
 
-  async #findCandidates(): Promise<string[]> {
-    const { projectSettings, repoPath } = this.#options
-    const { preservePatterns: patterns } = await projectSettings.get()
-    return findCandidates(this.#tools, { patterns, repoPath, poolFolders: this.#pools.all })
+  async #findCandidates(settings: Promise<ProjectSettings>): Promise<string[]> {
+    const { preservePatterns: patterns } = await settings
+    return findCandidates(this.#tools, { patterns, repoPath: this.#options.repoPath, poolFolders: this.#pools.all })
   }
 
-  async #choosePreserved(candidates: Promise<string[]>, commit: string): Promise<OwnFile[]> {
-    const { repoPath } = this.#options
-    return choosePreserved(this.#git, { candidates: await candidates, repoPath, commit })
+  async #choosePreserved(candidates: Promise<string[]>, start: StartCommit): Promise<OwnFile[]> {
+    return choosePreserved(this.#git, this.#options.repoPath, await candidates, start)
   }
 
   async #copyPreservedFiles(targetPath: string, preserved: OwnFile[], isNew: boolean): Promise<void> {
