@@ -87,9 +87,10 @@ async function createSshProvider(project: SshProject): Promise<ProjectProvider> 
     const rootFs = new SshFileSystem(proxy, '/')
     const defaultBranch = readDefaultBranch(project, folder.git)
     const settings = new SshProjectSettingsProvider(folder.fs, defaultBranch, rootFs, project.path, folder.ctx)
+    const worktreeHost = new SshWorktreeHost(rootFs, folder.ctx, connectionId)
     const makePool = async (directories: string[]) => {
       const pools = directories.map(directory => posix.join(directory, getPoolFolderName(project)))
-      await rootFs.mkdir(pools[0]!, { recursive: true }).catch((error: unknown) => {
+      await worktreeHost.mkdirAbsolute(pools[0]!).catch((error: unknown) => {
         if (!proxy.isConnected) throw error
         warnOfPool(project, error)
       })
@@ -114,7 +115,6 @@ async function createSshProvider(project: SshProject): Promise<ProjectProvider> 
       makePool(directories),
       killTmuxSessions(openMachine(type), leftSessions),
     ])
-    const worktreeHost = new SshWorktreeHost(rootFs, folder.ctx, connectionId)
     return new ProjectProvider({ project, type, folder, settings, findPools, worktreePools, worktreeHost })
   } catch (error) {
     log.warn('createSshProvider: SSH connection failed', { projectId: project.id, error: errorMessage(error) })

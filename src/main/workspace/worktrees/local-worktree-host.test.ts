@@ -36,7 +36,7 @@ test('nothing can be read or written outside the roots', async () => {
       message: `Path outside allowed roots: ${path}`,
     })
     await expect(copy('file', dirname(path))).rejects.toMatchObject({ errors: [refused] })
-    await expect(host.mkdirAbsolute(`${path}/new/folder`, { recursive: true })).rejects.toThrow()
+    await expect(host.mkdirAbsolute(`${path}/new/folder`)).rejects.toThrow()
     expect(await host.removeAbsolute(path, { recursive: true })).toMatchObject({ success: false })
   }
   await expect(copy('broken', root)).rejects.toMatchObject({ errors: [refused] })

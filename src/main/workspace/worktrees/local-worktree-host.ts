@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { readdirSync, type Dirent } from 'node:fs'
-import { appendFile, copyFile, mkdir, readFile, realpath, rename, rm, stat } from 'node:fs/promises'
+import { appendFile, copyFile, readFile, realpath, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, normalize, resolve } from 'node:path'
 import { promisify } from 'node:util'
 
@@ -65,9 +65,8 @@ export class LocalWorktreeHost implements WorktreeHost {
     return (await orMissing(this.#existing(path))) !== undefined
   }
 
-  async mkdirAbsolute(folder: string, { recursive = false } = {}): Promise<void> {
-    const target = await this.#target(folder)
-    await (recursive ? makeFolders(target) : mkdir(target))
+  async mkdirAbsolute(folder: string): Promise<void> {
+    await makeFolders(await this.#target(folder))
   }
 
   async removeAbsolute(path: string, { recursive = false } = {}): Promise<RemoveResult> {

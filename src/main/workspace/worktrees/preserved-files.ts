@@ -32,17 +32,17 @@ export async function findCandidates({ files, host }: Tools, search: Search): Pr
     log.warn('Files cannot be copied to new worktrees', { repoPath, error: String(error) })
     return []
   }
-  const found = await Promise.all(
-    patterns.map(pattern => findMatches({ files, host }, [pattern], repoPath).catch(skip)),
-  )
-  const inside = [...new Set(found.flat())].filter(match => {
+  const isCandidate = async (match: string) => {
     const path = files.paths.join(repoPath, match)
-    return !poolFolders.some(pool => path.startsWith(pool + files.paths.sep))
-  })
-  const entries = await Promise.all(
-    inside.map(match => host.statAbsolute(files.paths.join(repoPath, match)).catch(() => undefined)),
-  )
-  return inside.filter((_, index) => isRegularFile(entries[index]))
+    if (poolFolders.some(pool => path.startsWith(pool + files.paths.sep))) return false
+    return isRegularFile(await host.statAbsolute(path).catch(() => undefined))
+  }
+  const find = async (pattern: string) => {
+    const matches = await findMatches({ files, host }, [pattern], repoPath).catch(skip)
+    const areCandidates = await Promise.all(matches.map(isCandidate))
+    return matches.filter((_, index) => areCandidates[index])
+  }
+  return [...new Set((await Promise.all(patterns.map(find))).flat())]
 }
 
 /** The commit from which a worktree starts. */

@@ -63,8 +63,8 @@ export class SshWorktreeHost implements WorktreeHost {
     return (await this.#fs.stat(absolute(path))) !== undefined
   }
 
-  async mkdirAbsolute(folder: string, options: { recursive?: boolean } = {}): Promise<void> {
-    await this.#fs.mkdir(absolute(folder), options)
+  async mkdirAbsolute(folder: string): Promise<void> {
+    await this.#ctx.exec('mkdir', ['-p', '--', absolute(folder)])
   }
 
   async removeAbsolute(path: string, options: { recursive?: boolean } = {}): Promise<RemoveResult> {

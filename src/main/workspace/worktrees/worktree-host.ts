@@ -6,7 +6,8 @@ export interface WorktreeHost {
   readonly machine: string
   /** Returns false only when nothing exists at the path. Throws when that can't be found out. */
   existsAbsolute(path: string): Promise<boolean>
-  mkdirAbsolute(folder: string, options?: { recursive?: boolean }): Promise<void>
+  /** Creates missing parents too. */
+  mkdirAbsolute(folder: string): Promise<void>
   /** Removes a link itself, never its target. */
   removeAbsolute(path: string, options?: { recursive?: boolean }): Promise<RemoveResult>
   renameAbsolute(from: string, to: string): Promise<void>

@@ -299,7 +299,7 @@ export class WorktreePool {
 
   /** Worktrees hold the same files as the project, so nobody may read them who can't read its folder. */
   async #makePool(pool: string): Promise<void> {
-    await this.#host.mkdirAbsolute(pool, { recursive: true })
+    await this.#host.mkdirAbsolute(pool)
     // Some SSH hosts do not send it.
     const mode = (await this.#host.statAbsolute(this.#repoPath))?.mode
     if (!mode) return
@@ -319,10 +319,7 @@ export class WorktreePool {
     const what = newBranch
       ? ['--no-track', '-b', branch, '--', folder, newBranch.start]
       : [...force, '--', folder, branch]
-    await Promise.all([
-      addition.beforehand,
-      this.#host.mkdirAbsolute(this.#files.paths.dirname(folder), { recursive: true }),
-    ])
+    await Promise.all([addition.beforehand, this.#host.mkdirAbsolute(this.#files.paths.dirname(folder))])
     try {
       const adding = this.#git(['worktree', 'add', ...what], whatRuns(addition))
       void meanwhile()
@@ -342,7 +339,7 @@ export class WorktreePool {
     // `git worktree repair` would change all folders that git lists, even those that belong to other repositories by
     // now.
     const gitFolder = await this.#lookup.gitFolderOf(folder)
-    await this.#host.mkdirAbsolute(folder, { recursive: true })
+    await this.#host.mkdirAbsolute(folder)
     const git = (...args: string[]) =>
       this.#git(['-C', folder, `--git-dir=${gitFolder}`, `--work-tree=${folder}`, ...args], whatRuns(addition))
     // Git keeps the files that exist, but reports each of them as an error.
