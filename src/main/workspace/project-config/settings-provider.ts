@@ -17,7 +17,8 @@ export interface ProjectSettingsProvider {
   /** Throws for a malformed file too, for callers that must not continue with a default. Undefined without a file. */
   getValid(): Promise<ProjectSettings | undefined>
   update(settings: unknown): Promise<Result<undefined, UpdateProjectSettingsError>>
-  getDefaultBranch(): Promise<string>
+  /** `found` are the settings, if they were just read. */
+  getDefaultBranch(found?: ProjectSettings): Promise<string>
   getRemote(): Promise<string>
   /** Where worktrees are if the settings name no directory. */
   readonly defaultWorktreeDirectory: string
@@ -70,8 +71,8 @@ export abstract class SettingsFileProvider implements ProjectSettingsProvider {
     }
   }
 
-  async getDefaultBranch(): Promise<string> {
-    const { defaultBranch } = await this.get()
+  async getDefaultBranch(found?: ProjectSettings): Promise<string> {
+    const { defaultBranch } = found ?? (await this.get())
     const name = typeof defaultBranch === 'object' ? defaultBranch.name : defaultBranch
     return name || this.#defaultBranchFallback
   }

@@ -1,4 +1,5 @@
 import { taskCreationWarningChannel } from '#shared/events.ts'
+import type { ProjectSettings } from '#shared/project-settings.ts'
 import type { Task } from '#shared/tasks.ts'
 
 import { events } from '../../core/events/index.ts'
@@ -11,13 +12,13 @@ import { updateTask } from './task-records.ts'
 
 /** Provisions a task in a worktree of its project or in the project's own folder, here or on an SSH host. */
 export async function provisionLocalTask(provisioning: Provisioning): Promise<ProvisionedTask> {
-  const { project, hasNewBranch, begin, resolveEnv, logPrefix } = provisioning
+  const { project, hasNewBranch, settings, begin, resolveEnv, logPrefix } = provisioning
   const { projectId, defaultWorkspaceType: type } = project
   begin('resolving-worktree', 'Resolving worktree…')
   const { task: followed, hasBranch } = hasNewBranch
     ? { task: provisioning.task, hasBranch: true }
     : await followBranch(project, provisioning.task)
-  const { task, path, place, workspaceId: id } = await resolveTaskWorkDir(followed, hasBranch, project)
+  const { task, path, place, workspaceId: id } = await resolveTaskWorkDir(followed, project, { hasBranch, settings })
 
   begin('initialising-workspace', 'Initialising workspace…')
   const context = { task, path, project, resolveEnv, sharesRepository: true, logPrefix }
@@ -39,7 +40,11 @@ interface WorkDir {
   task: Task
 }
 
-async function resolveTaskWorkDir(task: Task, hasBranch: boolean, project: OpenProject): Promise<WorkDir> {
+async function resolveTaskWorkDir(
+  task: Task,
+  project: OpenProject,
+  known: { hasBranch: boolean; settings: Promise<ProjectSettings> },
+): Promise<WorkDir> {
   const { taskBranch, sourceBranch } = task
   const { worktreeService, repoPath } = project
   if (taskBranch === undefined) {
@@ -71,7 +76,7 @@ async function resolveTaskWorkDir(task: Task, hasBranch: boolean, project: OpenP
     before,
     former,
     lastBranch,
-    hasBranch,
+    ...known,
     enter,
     onCreated,
     onLeftBehind,

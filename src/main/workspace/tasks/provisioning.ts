@@ -1,4 +1,5 @@
 import type { BranchInfo } from '#shared/git.ts'
+import type { ProjectSettings } from '#shared/project-settings.ts'
 import type { ProvisionStep, Task } from '#shared/tasks.ts'
 import type { TerminalRecord } from '#shared/terminals.ts'
 
@@ -45,6 +46,8 @@ export interface Provisioning {
   project: OpenProject
   /** The branch was created for this, so nobody can have renamed it. */
   hasNewBranch: boolean
+  /** What the project's own file says. Read while the folder is made, since a distant host takes long to answer. */
+  settings: Promise<ProjectSettings>
   /** Reads the environment of the task's sessions when it is first called. */
   resolveEnv: (folder: EnvFolder) => Promise<ResolvedEnv>
   /** Reports the next step to the window. Throws when nobody waits for the task any more. */

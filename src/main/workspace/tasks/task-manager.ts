@@ -165,18 +165,20 @@ export class TaskManager {
   }
 }
 
-async function executeProvision(request: Omit<Provisioning, 'resolveEnv' | 'logPrefix'>): Promise<ProvisionedTask> {
-  const { task, project } = request
-  // Read while the folder is made, since a distant host takes long to answer.
-  const settings = readProjectSettings(project)
+async function executeProvision(
+  request: Omit<Provisioning, 'settings' | 'resolveEnv' | 'logPrefix'>,
+): Promise<ProvisionedTask> {
+  const { task, project, hasNewBranch: isNew } = request
+  const settings = project.settings.get()
+  const reading = settings.then(found => readProjectSettings(project, found))
   // Whoever needs them gets the error.
-  settings.catch(() => undefined)
+  reading.catch(() => undefined)
   let env: Promise<ResolvedEnv> | undefined
-  const resolveEnv = (folder: EnvFolder) => (env ??= resolveTaskEnv(task, folder, project, settings))
-  const provisioning = { ...request, resolveEnv }
+  const resolveEnv = (folder: EnvFolder) => (env ??= resolveTaskEnv(task, folder, project, { reading, isNew }))
+  const provisioning = { ...request, settings, resolveEnv }
   const logPrefix = `${project.defaultWorkspaceType.kind}ProjectProvider`
   if (task.workspaceProvider !== 'byoi') return provisionLocalTask({ ...provisioning, logPrefix })
-  const { workspaceProvider } = await settings
+  const { workspaceProvider } = await reading
   if (!workspaceProvider) {
     throw new Error('Task has workspaceProvider=byoi but project has no script provider configured')
   }

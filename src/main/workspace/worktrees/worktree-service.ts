@@ -80,6 +80,8 @@ export interface Tenant {
   onLeftBehind?: (reason: string) => void
   /** The branch was just found here, so no remote has to be asked for it. */
   hasBranch?: boolean
+  /** The project's settings, if they are already being read. */
+  settings?: Promise<ProjectSettings>
   /** Called as soon as the folder is chosen, and before it is created. */
   enter: (folder: string) => void
   /** Called when the folder was created, or was restored after somebody had deleted it. */
@@ -92,11 +94,6 @@ export interface Tenant {
 }
 
 const NOBODY: Tenant = { enter: () => {} }
-
-interface Request extends Tenant {
-  /** Read before they are needed, since a distant host takes long to answer. */
-  settings: Promise<ProjectSettings>
-}
 
 /** What a new folder takes over from the task's former one. */
 interface Legacy {
@@ -299,11 +296,7 @@ export class WorktreeService {
       if (!isHere && !(await this.#firstRef([`refs/heads/${branchName}`]))) {
         for (const remote of start.remotes) await this.#fetch(remote)
       }
-      const making = this.#inTurn(() => {
-        const settings = this.#options.projectSettings.get()
-        settings.catch(() => undefined)
-        return this.#findOrMake(branchName, { ...tenant, settings }, start)
-      })
+      const making = this.#inTurn(() => this.#findOrMake(branchName, tenant, start))
       const settled = making.catch(() => undefined)
       this.#making.set(branchName, settled)
       try {
@@ -318,7 +311,7 @@ export class WorktreeService {
 
   async #findOrMake(
     branchName: string,
-    tenant: Request,
+    tenant: Tenant,
     start: BranchStart,
     legacy: Legacy = tenant,
   ): Promise<Result<string, CheckoutWorktreeError>> {
@@ -355,7 +348,7 @@ export class WorktreeService {
     }
   }
 
-  async #make(branchName: string, tenant: Request, ref: string, plan: Plan): Promise<string> {
+  async #make(branchName: string, tenant: Tenant, ref: string, plan: Plan): Promise<string> {
     const { checkout } = plan
     // An agent may have checked out a stranger's pull request in the task's former folder.
     const isStrangers =
@@ -387,7 +380,7 @@ export class WorktreeService {
    */
   async addPreservedFiles(worktreePath: string): Promise<string[]> {
     const { stdout: commit } = await this.#git(['-C', worktreePath, 'rev-parse', '--verify', 'HEAD'])
-    const candidates = this.#findCandidates(this.#options.projectSettings.get())
+    const candidates = this.#findCandidates()
     const files = await this.#choosePreserved(candidates, { commit: commit.trim(), isStrangers: true })
     const paths = files.map(({ path }) => path)
     const revealed = await findRevealed(this.#git, paths, [this.#options.repoPath, worktreePath])
@@ -396,7 +389,7 @@ export class WorktreeService {
     return revealed
   }
 
-  async #findCandidates(settings: Promise<ProjectSettings>): Promise<string[]> {
+  async #findCandidates(settings = this.#options.projectSettings.get()): Promise<string[]> {
     const { preservePatterns: patterns } = await settings
     return findCandidates(this.#tools, { patterns, repoPath: this.#options.repoPath, poolFolders: this.#pools.all })
   }
