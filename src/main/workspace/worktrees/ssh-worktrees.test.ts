@@ -1,4 +1,13 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
@@ -59,6 +68,14 @@ test('worktrees are created, found and removed, and ignored by the repository', 
     success: true,
     data: join(`${pool}-12345678`, 'taken'),
   })
+
+  const elsewhere = mkdtempSync(join(root, 'elsewhere-'))
+  symlinkSync(elsewhere, join(pool, 'linked'))
+  expect(await worktrees.checkoutBranchWorktree(main, 'linked/fix')).toEqual({
+    success: true,
+    data: join(`${pool}-12345678`, 'linked/fix'),
+  })
+  expect(readdirSync(elsewhere)).toEqual([])
 })
 
 test('work that git ignores is not overlooked when the host refuses one command', async () => {

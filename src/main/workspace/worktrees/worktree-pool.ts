@@ -178,15 +178,16 @@ export class WorktreePool {
       const { pool, name } = choice
       const folder = this.#files.paths.join(pool, name)
       const mayHoldOthers = choice !== former && pool === current[0]
-      const [{ place, realPath }, holdsOthers, hasPool] = await Promise.all([
+      const [{ place, realPath }, around, holdsOthers] = await Promise.all([
         this.#lookAt(folder, addition.known),
+        this.#lookAround(folder, pool),
         mayHoldOthers && this.#holdsOthers(pool, addition.known),
-        this.#files.exists(pool),
       ])
-      if (place === 'taken' || holdsOthers) continue
+      if (place === 'taken' || around === 'elsewhere' || holdsOthers) continue
       enter(realPath)
       if (place === 'left-over') await this.#setAside(folder, pool, name)
-      if (!hasPool) await this.#makePool(pool)
+      await addition.beforehand
+      if (around === 'missing') await this.#makeAround(folder, pool)
       await this.#addAt(folder, addition)
       // Otherwise it would pass for the worktree of a new branch with the old name.
       if (name !== branch) {
@@ -281,6 +282,20 @@ export class WorktreePool {
     return { place: isOthers ? 'taken' : 'left-over', realPath }
   }
 
+  /** What is in the place of the folder around a new worktree. Nothing is made where a link leads out of the pool. */
+  async #lookAround(folder: string, pool: string): Promise<'there' | 'missing' | 'elsewhere'> {
+    const { dirname, relative, isAbsolute } = this.#files.paths
+    const parent = dirname(folder)
+    const [isThere, real, realPool] = await Promise.all([
+      this.#files.exists(parent),
+      this.#files.realPath(parent),
+      this.#files.realPath(pool),
+    ])
+    const inside = relative(realPool, real)
+    if (inside.startsWith('..') || isAbsolute(inside)) return 'elsewhere'
+    return isThere ? 'there' : 'missing'
+  }
+
   /** Whether the folder, the pool or a folder between them is somebody's working copy. */
   async #isInWorkingCopy(folder: string): Promise<boolean> {
     const { dirname } = this.#files.paths
@@ -295,6 +310,11 @@ export class WorktreePool {
     const [real, found] = await Promise.all([this.#files.realPath(pool), this.#host.workingCopiesIn(pool)])
     const ours = new Set(records.map(({ path }) => path))
     return found.some(folder => !ours.has(folder) && !this.#files.paths.relative(real, folder).startsWith(REMOVED))
+  }
+
+  async #makeAround(folder: string, pool: string): Promise<void> {
+    if (!(await this.#files.exists(pool))) await this.#makePool(pool)
+    await this.#host.mkdirAbsolute(this.#files.paths.dirname(folder))
   }
 
   /** Worktrees hold the same files as the project, so nobody may read them who can't read its folder. */
@@ -319,7 +339,6 @@ export class WorktreePool {
     const what = newBranch
       ? ['--no-track', '-b', branch, '--', folder, newBranch.start]
       : [...force, '--', folder, branch]
-    await Promise.all([addition.beforehand, this.#host.mkdirAbsolute(this.#files.paths.dirname(folder))])
     try {
       const adding = this.#git(['worktree', 'add', ...what], whatRuns(addition))
       void meanwhile()

@@ -203,6 +203,9 @@ describe('folders that hold something else', () => {
     await worktrees.checkoutBranchWorktree(main, 'fix')
     await worktrees.removeWorktree(join(pool, 'fix'), { discardWork: true })
     expect(readdirSync(join(root, 'precious'))).toEqual(['file.txt'])
+    symlinkSync(join(root, 'precious'), join(pool, 'linked'))
+    expect(await make('linked/fix')).toBe(join(`${pool}-12345678`, 'linked/fix'))
+    expect(readdirSync(join(root, 'precious'))).toEqual(['file.txt'])
   })
 })
 

@@ -319,7 +319,7 @@ export class WorktreeService {
     const local = `refs/heads/${branchName}`
     const [known, commit] = await Promise.all([
       this.#pool.readSettled({ branch: branchName, folder: before ?? tenant.former }),
-      this.#firstRef([local, ...start.refs]),
+      tenant.hasBranch ? local : this.#firstRef([local, ...start.refs]),
     ])
     const found = await this.#lookup.find(branchName, known, before)
     const isBack = found !== undefined && found.realPath === before
