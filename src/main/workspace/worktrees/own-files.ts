@@ -62,11 +62,9 @@ export class OwnFiles {
   async describe(worktree: string, paths: string[]): Promise<OwnFile[]> {
     const { git, files } = this.#tools
     const top = await files.realPath(worktree)
-    const links = new Set<string>()
-    for (const path of paths) {
-      const place = files.paths.join(top, path)
-      if ((await files.realPath(place)) !== place) links.add(path)
-    }
+    const places = paths.map(path => files.paths.join(top, path))
+    const found = await Promise.all(places.map(files.realPath))
+    const links = new Set(paths.filter((_, index) => found[index] !== places[index]))
     const hashed = await hashFiles(
       git,
       worktree,
@@ -80,8 +78,11 @@ export class OwnFiles {
    * can be made again and do not count, except for copied files and those in `precious`.
    */
   async findChangedFile(worktree: string, precious: string[]): Promise<string | undefined> {
-    const hidden = await findHiddenFile(this.#tools.git, worktree)
-    return hidden ?? this.#findForeign(worktree, await this.#findChanges(worktree, [], precious))
+    const [hidden, changes] = await Promise.all([
+      findHiddenFile(this.#tools.git, worktree),
+      this.#findChanges(worktree, [], precious),
+    ])
+    return hidden ?? this.#findForeign(worktree, changes)
   }
 
   /**
@@ -102,10 +103,10 @@ export class OwnFiles {
 
   async #findForeign(worktree: string, changes: string[]): Promise<string | undefined> {
     const { known, paths } = await this.#read()
-    for (const path of changes) {
-      if (!paths.includes(path) || !(await this.#isIn(known, worktree, path))) return path
-    }
-    return undefined
+    const foreign = changes.find(path => !paths.includes(path))
+    if (foreign !== undefined) return foreign
+    const areKnown = await Promise.all(changes.map(path => this.#isIn(known, worktree, path)))
+    return changes.find((_, index) => !areKnown[index])
   }
 
   /** Lists all files that may be work, in the whole worktree or only among `within`. */
@@ -115,11 +116,13 @@ export class OwnFiles {
     const git = (...args: string[]) => this.#tools.git(['--literal-pathspecs', '-C', worktree, ...args], options)
     // Includes everything that the repository's settings would hide.
     const everything = ['--untracked-files=all', '--ignore-submodules=none', '--no-renames']
-    const status = await git('--no-optional-locks', 'status', '--porcelain', '-z', ...everything, '--', ...within)
+    const [status, { paths }] = await Promise.all([
+      git('--no-optional-locks', 'status', '--porcelain', '-z', ...everything, '--', ...within),
+      this.#read(),
+    ])
     const changes = splitNul(status.stdout)
       .filter(entry => !BY_FILE_MANAGERS.test(entry))
       .map(entry => entry.slice('XY '.length))
-    const { paths } = await this.#read()
     const looked = new Set([...paths.filter(path => within.length === 0 || within.includes(path)), ...precious])
     for (const batch of inBatches([...looked])) {
       const ignored = ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--', ...batch]

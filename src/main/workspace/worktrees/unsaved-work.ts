@@ -39,14 +39,15 @@ export async function findUnsavedWork(
   // The folder's `.git` is broken, so git answers for the working copy around it.
   if (prefix !== '') return undefined
 
-  for (const [index, path] of halfDone.slice(0, HALF_DONE.length).entries()) {
-    if (await files.exists(files.paths.resolve(folder, path)))
-      return `an operation that is not finished (${HALF_DONE[index]})`
-  }
-  const commit =
-    gitDir === commonDir ? await unpushedCommit(git, folder) : await strandedCommit(git, folder, doomedBranches)
+  // Asked at once: new tasks of the project wait for this, and a distant host takes long to answer.
+  const [areThere, commit, inSubmodule] = await Promise.all([
+    Promise.all(HALF_DONE.map((_, index) => files.exists(files.paths.resolve(folder, halfDone[index] ?? '')))),
+    gitDir === commonDir ? unpushedCommit(git, folder) : strandedCommit(git, folder, doomedBranches),
+    findSubmoduleCommit(tools, files.paths.resolve(folder, gitDir ?? '')),
+  ])
+  const operation = HALF_DONE.find((_, index) => areThere[index])
+  if (operation !== undefined) return `an operation that is not finished (${operation})`
   if (commit !== undefined) return `the commit ${commit}`
-  const inSubmodule = await findSubmoduleCommit(tools, files.paths.resolve(folder, gitDir ?? ''))
   if (inSubmodule !== undefined) return `the commit ${inSubmodule} of a submodule`
 
   for (const nested of await host.workingCopiesIn(folder)) {
