@@ -102,7 +102,7 @@ export const agentSupport: AgentSupport = {
 
 export const sshAgentSupport: SshAgentSupport = {
   ...agentSupport,
-  trustRemoteFolder: (
+  trustRemoteFolder: async (
     providerId,
     { taskPath: cwd, bringsAgentSettings: bringsSettings, connectionId },
     ctx,
@@ -117,6 +117,7 @@ export const sshAgentSupport: SshAgentSupport = {
       connectionId,
       ctx,
       remoteFs: new SshFileSystem(proxy, '/'),
+      homedir: (await proxy.getRemoteShellProfile()).env.HOME,
     }),
   whenReconnected(proxy, callback) {
     const stop = sshConnectionManager.onConnected((_, connected) => {

@@ -11,16 +11,19 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 
 import { beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 
 import { expectLogged } from '../../../../tests/support/logs.ts'
+import { hasBusyBox, makeSmallSystem } from '../../../../tests/support/small-system.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
 import { freshDatabase } from '../../core/db/testing.ts'
 import { LocalExecutionContext, SshExecutionContext } from '../../host/exec/index.ts'
 import { LocalFileSystem, SshFileSystem } from '../../host/fs/index.ts'
 import type { SshClientProxy } from '../../host/ssh/index.ts'
 import { connectTestHost } from '../../host/ssh/testing.ts'
+import { whileClaudeWaits } from '../config-files/index.ts'
 import { ClaudeTrustService } from './claude-trust-service.ts'
 
 const settings = { autoGenerateName: true, autoTrustWorktrees: true }
@@ -140,6 +143,25 @@ describe.each(['this machine', 'an SSH host'])('on %s', place => {
     expect(readdirSync(home).filter(name => !['.config', '.local'].includes(name))).toEqual(['.claude.json'])
   })
 
+  test('a running agent and this program wait for each other', async () => {
+    writeFileSync(config, '{}')
+    const folders = ['/a', '/b', '/c']
+    const starts = 20
+    const work = async () => {
+      for (let start = 1; start <= starts; start++) {
+        await whileClaudeWaits(config, async () => {
+          const known = JSON.parse(read())
+          await sleep(5)
+          writeFileSync(config, JSON.stringify({ ...known, starts: start }))
+        })
+        await sleep(20)
+      }
+    }
+    await Promise.all([work(), ...folders.map(folder => trust(folder))])
+    expect(JSON.parse(read())).toEqual({ starts, projects: Object.fromEntries(folders.map(name => [name, TRUSTED])) })
+    expect(readdirSync(home)).toEqual(['.claude.json'])
+  })
+
   test('permissions and a symbolic link stay', async () => {
     mkdirSync(join(home, 'dotfiles'))
     const target = join(home, 'dotfiles/claude.json')
@@ -157,6 +179,17 @@ describe.each(['this machine', 'an SSH host'])('on %s', place => {
     writeFileSync(config, text)
     await trust('/a')
     expect(readFileSync(config)).toEqual(Buffer.from(text))
+  })
+
+  test.runIf(place === 'an SSH host')('a file that no other can replace is changed as well', async () => {
+    // There is no room for a longer name beside it.
+    const name = 'é'.repeat(127)
+    writeFileSync(join(home, name), `{"title":"é"}`)
+    symlinkSync(name, config)
+    await trust('/è')
+    await trust('/é')
+    expect(JSON.parse(read())).toEqual({ title: 'é', projects: { '/è': TRUSTED, '/é': TRUSTED } })
+    expect(readdirSync(home)).toEqual(['.claude.json', name])
   })
 
   test.runIf(place === 'an SSH host')('a linked worktree is trusted under its real path', async () => {
@@ -186,26 +219,31 @@ test('on Windows a folder is trusted with both kinds of slashes, until it is rem
   expect(JSON.parse(read())).toEqual({ projects: {} })
 })
 
-test('changes that an agent writes meanwhile are not lost', async () => {
-  home = mkdtempSync(join(tmpdir(), 'tolvan-trust-'))
-  config = join(home, '.claude.json')
-  vi.stubEnv('HOME', home)
-  writeFileSync(config, '{"starts":1}')
-  const remoteFs = new LocalFileSystem('/')
-  const readFile = remoteFs.read.bind(remoteFs)
-  vi.spyOn(remoteFs, 'read').mockImplementationOnce(async (path, limit) => {
-    const before = await readFile(path, limit)
-    writeFileSync(config, '{"starts":2}')
-    return before
-  })
-  await service.maybeAutoTrustSsh({
-    providerId: 'claude',
-    cwd: '/a',
-    connectionId: 'box',
-    ctx: new LocalExecutionContext(),
-    remoteFs,
-  })
-  expect(JSON.parse(read())).toEqual({ starts: 2, projects: { '/a': TRUSTED } })
-  vi.unstubAllEnvs()
-  rmSync(home, { recursive: true })
-})
+test.each(['usual', ...(hasBusyBox ? ["BusyBox's"] : [])])(
+  'no change of an agent is lost with %s tools',
+  async tools => {
+    home = mkdtempSync(join(tmpdir(), 'tolvan-trust-'))
+    config = join(home, '.claude.json')
+    onTestFinished(() => rmSync(home, { recursive: true }))
+    if (tools !== 'usual') vi.stubEnv('PATH', makeSmallSystem(join(home, 'bin')))
+    onTestFinished(() => void vi.unstubAllEnvs())
+    writeFileSync(config, '{"starts":1}')
+    const ctx = new LocalExecutionContext()
+    const exec = ctx.exec.bind(ctx)
+    vi.spyOn(ctx, 'exec').mockImplementationOnce(async (...question) => {
+      const before = await exec(...question)
+      writeFileSync(config, '{"starts":2}')
+      return before
+    })
+    const remoteFs = new LocalFileSystem('/')
+    await service.maybeAutoTrustSsh({
+      providerId: 'claude',
+      cwd: '/a',
+      connectionId: 'box',
+      ctx,
+      remoteFs,
+      homedir: home,
+    })
+    expect(JSON.parse(read())).toEqual({ starts: 2, projects: { '/a': TRUSTED } })
+  },
+)

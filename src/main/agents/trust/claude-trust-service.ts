@@ -29,6 +29,8 @@ interface Host {
   ctx: IExecutionContext
   /** Has to reach the whole host. */
   remoteFs: RemoteFiles
+  /** The person's home folder there, if it is known. */
+  homedir?: string
 }
 
 /** Where the agent keeps whether it trusts a folder. */
@@ -60,11 +62,16 @@ export class ClaudeTrustService {
   }
 
   /** Fails only when the host does not tell the person's home folder. */
-  async maybeAutoTrustSsh({ connectionId, ctx, remoteFs, ...session }: Session & Host): Promise<void> {
+  async maybeAutoTrustSsh({ connectionId, ctx, remoteFs, homedir, ...session }: Session & Host): Promise<void> {
     if (!isConcerned(session)) return
-    const host = { connectionId, ctx, remoteFs }
-    const folder = await remoteName(session.cwd, host)
-    await this.#update(remotePlace(folder, findSettingsFolder(session, posix.resolve), host), session)
+    const host = { connectionId, ctx, remoteFs, homedir }
+    // Asked together, since a distant host takes a while for each answer.
+    const [folder, bringsSettings] = await Promise.all([
+      remoteName(session.cwd, host),
+      session.bringsSettings?.() ?? false,
+    ])
+    const place = remotePlace(folder, findSettingsFolder(session, posix.resolve), host)
+    await this.#update(place, { ...session, bringsSettings: async () => bringsSettings })
   }
 
   /** For a folder that was removed, since another branch may get a folder of this name. */
@@ -116,9 +123,13 @@ function localPlace(folder: string, settingsFolder: string, homedir: string): Pl
   return { machine: 'local', folder, settingsFolder, openConfig: async () => ({ path, file: localConfig(path) }) }
 }
 
-function remotePlace(folder: string, settingsFolder: string, { connectionId: machine, ctx, remoteFs }: Host): Place {
+function remotePlace(
+  folder: string,
+  settingsFolder: string,
+  { connectionId: machine, ctx, remoteFs, homedir }: Host,
+): Place {
   const openConfig = async () => {
-    const path = posix.join(settingsFolder || (await resolveRemoteHome(ctx)), CLAUDE_CONFIG_NAME)
+    const path = posix.join(settingsFolder || homedir || (await resolveRemoteHome(ctx)), CLAUDE_CONFIG_NAME)
     return { path, file: remoteConfig(path, remoteFs, ctx) }
   }
   return { machine, folder, settingsFolder, openConfig }
@@ -146,18 +157,17 @@ async function change(place: Place, attempt: Change): Promise<void> {
 }
 
 async function trust(place: Place, file: ConfigFile): Promise<boolean> {
-  const text = await file.read()
-  const config = parseConfig(text)
+  const config = parseConfig(await file.read())
   if (!config) return true
   const trusting = withTrustedProject(config.value, place.folder)
   if (!trusting) return true
   const changed = config.withValue(trusting)
-  if (isTrusted(config.value, place.folder)) return replace(file, text, changed)
+  if (isTrusted(config.value, place.folder)) return file.replace(changed)
   // Stored first, so that no mark of ours can pass for the person's.
   rememberMark(place)
   let isDone = false
   try {
-    isDone = await replace(file, text, changed)
+    isDone = await file.replace(changed)
   } finally {
     if (!isDone) forgetMark(place)
   }
@@ -165,15 +175,10 @@ async function trust(place: Place, file: ConfigFile): Promise<boolean> {
 }
 
 async function distrust(place: Place, file: ConfigFile): Promise<boolean> {
-  const text = await file.read()
-  const config = parseConfig(text)
+  const config = parseConfig(await file.read())
   if (!config) return true
   const asking = withoutTrustedProject(config.value, place.folder)
-  if (asking && !(await replace(file, text, config.withValue(asking)))) return false
+  if (asking && !(await file.replace(config.withValue(asking)))) return false
   forgetMark(place)
   return true
-}
-
-function replace(file: ConfigFile, text: string | undefined, changed: string): Promise<boolean> {
-  return file.replace(changed, async () => (await file.read()) === text)
 }
