@@ -15,9 +15,12 @@ export type TaskPlaceholder = Pick<
   'id' | 'name' | 'status' | 'createdAt' | 'lastInteractedAt' | 'statusChangedAt' | 'isPinned'
 >
 
-/** A task that is being created ("unregistered"), not live ("unprovisioned") or live ("provisioned"). */
+/**
+ * A task that is being created ("unregistered"), not live ("unprovisioned") or live ("provisioned"). `progress` is the
+ * current step.
+ */
 type TaskLife =
-  | { state: 'unregistered'; data: TaskPlaceholder; phase: 'creating' }
+  | { state: 'unregistered'; data: TaskPlaceholder; phase: 'creating'; progress?: string }
   /** `request` is what the person has chosen, for another try. */
   | {
       state: 'unregistered'
@@ -33,7 +36,6 @@ type TaskLife =
 /** What happens to a task that is not live. */
 type Rest =
   | { phase: 'idle' | 'teardown' | 'teardown-error' }
-  /** `progress` is the current step. */
   | { phase: 'provision'; progress?: string }
   | { phase: 'provision-error'; errorMessage: string }
 
@@ -64,8 +66,9 @@ export class TaskStore {
     return 'errorMessage' in this.life ? this.life.errorMessage : null
   }
 
+  /** What is being done to create the task or to make it live. */
   get provisionProgressMessage(): string | null {
-    return this.life.phase === 'provision' ? (this.life.progress ?? null) : null
+    return ('progress' in this.life && this.life.progress) || null
   }
 
   get provisionedTask(): ProvisionedTask | null {
@@ -109,7 +112,7 @@ export class TaskStore {
   }
 
   showProgress(progress: string): void {
-    if (this.life.phase === 'provision') this.life = { ...this.life, progress }
+    if (this.life.phase === 'creating' || this.life.phase === 'provision') this.life = { ...this.life, progress }
   }
 
   /** Starts watching the task's files and changes. */

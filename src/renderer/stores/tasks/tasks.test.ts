@@ -130,13 +130,15 @@ test('the answer to an older request is ignored', async () => {
   await archived
 })
 
-test('a new task is listed at once, and shows why it could not be created', async () => {
+test('a new task is listed at once, and shows what is done and why it could not be created', async () => {
   main.answers['tasks.createTask'] = () => ({
     success: false,
     error: { type: 'project-not-found', message: 'The project is not open.' },
   })
   const failing = manager.createTask(request('new'))
   expect(phase('new')).toBe('creating')
+  main.tell('task:provision-progress', { projectId: 'p', taskId: 'new', message: 'Resolving worktree…' })
+  expect(manager.tasks.get('new')?.provisionProgressMessage).toBe('Resolving worktree…')
   await expect(failing).rejects.toThrow('The project is not open.')
   expect(phase('new')).toBe('create-error')
   expect(taskErrorMessage(manager.tasks.get('new'))).toBe('The project is not open.')

@@ -1,5 +1,5 @@
 import { observer } from 'mobx-react-lite'
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 
 import { navigation } from '../../core/navigation/index.ts'
 import { EmptyState, Spinner } from '../../core/ui/index.ts'
@@ -32,12 +32,26 @@ export const TaskMainPanel = observer(() => {
         ) : project && kind in FAILURES ? (
           <TaskFailure key={taskId} project={project} taskId={taskId} kind={kind as keyof typeof FAILURES} />
         ) : (
-          <div role="status" className="flex animate-late items-center gap-2 text-foreground-muted">
-            <Spinner size="sm" />
-            {kind === 'creating' ? 'Creating task' : (task?.provisionProgressMessage ?? 'Setting up workspace…')}
-          </div>
+          <TaskProgress key={taskId} isNew={kind === 'creating'} step={task?.provisionProgressMessage ?? null} />
         )}
       </div>
     </>
   )
 })
+
+/** A new task is also made live, which is no other work for the person. So the first line stays as it began. */
+function TaskProgress({ isNew, step }: { isNew: boolean; step: string | null }) {
+  const [work] = useState(isNew ? 'Creating task' : 'Setting up workspace…')
+  return (
+    <div role="status" className="relative animate-late text-foreground-muted">
+      <p className="flex items-center gap-2">
+        <Spinner size="sm" />
+        {work}
+      </p>
+      {/* Only somebody who waits for long wants to know more. */}
+      <p className="absolute inset-x-0 top-full mt-2 flex animate-late justify-center text-small whitespace-nowrap text-foreground-passive [animation-delay:2s]">
+        {step}
+      </p>
+    </div>
+  )
+}
