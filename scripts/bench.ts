@@ -16,11 +16,11 @@ for (const file of globSync('tests/bench/*.ts', { cwd: root }).toSorted()) {
       const value = await run()
       const isOver = !(value <= limit)
       if (isOver) process.exitCode = 1
-      const figure = `${value.toFixed(2)} ${unit}`.padStart(14)
+      const figure = `${value.toFixed(2)} ${unit}`.padStart(18)
       console.log(`${isOver ? 'OVER' : 'ok  '} ${figure}  (at most ${limit})  ${name}`)
     } catch (error) {
       process.exitCode = 1
-      console.log(`FAIL ${' '.repeat(14)}  (at most ${limit})  ${name}\n${String(error)}`)
+      console.log(`FAIL ${' '.repeat(18)}  (at most ${limit})  ${name}\n${String(error)}`)
     }
   }
 }

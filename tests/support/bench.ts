@@ -5,7 +5,7 @@ export interface BenchRow {
   /** The largest allowed value. */
   limit: number
   /** "times" means a ratio to what a person would use instead, measured in the same run. */
-  unit: 'times' | 'ms' | '%' | 'programs'
+  unit: 'times' | 'ms' | '%' | 'programs' | 'round trips'
   run(): Promise<number>
 }
 
