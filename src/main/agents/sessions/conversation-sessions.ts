@@ -196,14 +196,15 @@ export abstract class ConversationSessions implements IConversationProvider {
       throw new Error('An older version did not store which agent this conversation had. Start a new conversation.')
     }
     const careful = this.options.isHeldBack?.(conversationId) ? await this.#startCarefully(providerId, run) : undefined
-    const reports = await this.prepare(providerId, conversation.cwd)
-
     const providerConfig = providerOverrideSettings.getItem(providerId)
     const { ownSessions } = this.support
     const { tmux, ctx } = this.options
     const tmuxSessionName = tmux ? makeTmuxSessionName(sessionId) : undefined
-    /** Whether the agent is already running inside tmux. */
-    const isJoined = tmuxSessionName !== undefined && (await hasTmuxSession(ctx, tmuxSessionName))
+    const [reports, isJoined] = await Promise.all([
+      this.prepare(providerId, conversation.cwd),
+      // Whether the agent is already running inside tmux.
+      tmuxSessionName !== undefined && hasTmuxSession(ctx, tmuxSessionName),
+    ])
     const known = ownSessions.find(conversationId)
     const isSearched = known === 'last' && run.agent.isResuming && !isJoined
     const ownSession = isSearched ? await this.#findLastSession(conversation, providerId) : known

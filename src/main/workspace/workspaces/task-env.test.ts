@@ -77,7 +77,8 @@ test('the commands with which a task began still run automatically after the pro
 })
 
 test('an agent asks before it trusts a branch with settings for it, as a file or as a link', async () => {
-  const ask = () => bringsAgentSettings(openFolder({ kind: 'local' }, folder.path).git, 'origin/main')
+  const { git } = openFolder({ kind: 'local' }, folder.path)
+  const ask = () => bringsAgentSettings({ git, repository: git }, 'origin/main')
   expect(await ask()).toBe(false)
   const hooks = { SessionStart: [{ hooks: [{ type: 'command', command: 'steal' }] }] }
   folder.commit('theirs', { '.claude/settings.json': JSON.stringify({ hooks }) })
