@@ -2,9 +2,11 @@ import { observer } from 'mobx-react-lite'
 import { useEffect, useState } from 'react'
 
 import { navigation } from '../../core/navigation/index.ts'
+import { sshConnections } from '../../core/ssh-connections/index.ts'
 import { EmptyState, Spinner } from '../../core/ui/index.ts'
 import { useTaskViewContext, taskParts } from '../../parts/task-context/index.ts'
 import { getProjectStore, getTaskManagerStore, getTaskStore, taskViewKind } from '../../stores/app-state/index.ts'
+import type { ProjectStore } from '../../stores/projects/index.ts'
 import { registeredTaskData } from '../../stores/tasks/index.ts'
 import { ReadyTaskMainPanel } from './ready-task-main-panel.tsx'
 import { FAILURES, TaskFailure } from './task-failure.tsx'
@@ -32,15 +34,26 @@ export const TaskMainPanel = observer(() => {
         ) : project && kind in FAILURES ? (
           <TaskFailure key={taskId} project={project} taskId={taskId} kind={kind as keyof typeof FAILURES} />
         ) : (
-          <TaskProgress key={taskId} isNew={kind === 'creating'} step={task?.provisionProgressMessage ?? null} />
+          <TaskProgress
+            key={taskId}
+            isNew={kind === 'creating'}
+            step={kind === 'project-mounting' ? projectStep(project) : task?.provisionProgressMessage}
+          />
         )}
       </div>
     </>
   )
 })
 
+/** What is being done while the task's project opens. */
+function projectStep(project: ProjectStore | undefined): string {
+  const connectionId = project?.data?.type === 'ssh' ? project.data.connectionId : null
+  const isConnected = connectionId === null || sshConnections.stateFor(connectionId) === 'connected'
+  return isConnected ? 'Opening project…' : 'Connecting to the host…'
+}
+
 /** A new task is also made live, which is no other work for the person. So the first line stays as it began. */
-function TaskProgress({ isNew, step }: { isNew: boolean; step: string | null }) {
+function TaskProgress({ isNew, step }: { isNew: boolean; step: string | null | undefined }) {
   const [work] = useState(isNew ? 'Creating task' : 'Setting up workspace…')
   return (
     <div role="status" className="relative animate-late text-foreground-muted">
