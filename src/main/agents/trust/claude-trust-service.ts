@@ -36,7 +36,12 @@ interface Host {
 /** Where the agent keeps whether it trusts a folder. */
 interface Place extends MarkedFolder {
   /** Fails only when a host does not tell the person's home folder. */
-  openConfig: () => Promise<{ path: string; file: ConfigFile }>
+  openConfig: () => Promise<Config>
+}
+
+interface Config {
+  path: string
+  file: ConfigFile
 }
 
 /**
@@ -65,12 +70,15 @@ export class ClaudeTrustService {
   async maybeAutoTrustSsh({ connectionId, ctx, remoteFs, homedir, ...session }: Session & Host): Promise<void> {
     if (!isConcerned(session)) return
     const host = { connectionId, ctx, remoteFs, homedir }
+    const settingsFolder = findSettingsFolder(session, posix.resolve)
+    const config = await openRemoteConfig(settingsFolder, host)
     // Asked together, since a distant host takes a while for each answer.
     const [folder, bringsSettings] = await Promise.all([
       remoteName(session.cwd, host),
       session.bringsSettings?.() ?? false,
+      config.file.read().catch(() => {}),
     ])
-    const place = remotePlace(folder, findSettingsFolder(session, posix.resolve), host)
+    const place = { machine: connectionId, folder, settingsFolder, openConfig: async () => config }
     await this.#update(place, { ...session, bringsSettings: async () => bringsSettings })
   }
 
@@ -86,7 +94,8 @@ export class ClaudeTrustService {
   async forgetSsh(folder: string, host: Host): Promise<void> {
     const name = await remoteName(folder, host)
     for (const settingsFolder of findOwnMarks({ machine: host.connectionId, folder: name })) {
-      await takeBack(remotePlace(name, settingsFolder, host))
+      const openConfig = () => openRemoteConfig(settingsFolder, host)
+      await takeBack({ machine: host.connectionId, folder: name, settingsFolder, openConfig })
     }
   }
 
@@ -123,16 +132,9 @@ function localPlace(folder: string, settingsFolder: string, homedir: string): Pl
   return { machine: 'local', folder, settingsFolder, openConfig: async () => ({ path, file: localConfig(path) }) }
 }
 
-function remotePlace(
-  folder: string,
-  settingsFolder: string,
-  { connectionId: machine, ctx, remoteFs, homedir }: Host,
-): Place {
-  const openConfig = async () => {
-    const path = posix.join(settingsFolder || homedir || (await resolveRemoteHome(ctx)), CLAUDE_CONFIG_NAME)
-    return { path, file: remoteConfig(path, remoteFs, ctx) }
-  }
-  return { machine, folder, settingsFolder, openConfig }
+async function openRemoteConfig(settingsFolder: string, { ctx, remoteFs, homedir }: Host): Promise<Config> {
+  const path = posix.join(settingsFolder || homedir || (await resolveRemoteHome(ctx)), CLAUDE_CONFIG_NAME)
+  return { path, file: remoteConfig(path, remoteFs, ctx) }
 }
 
 async function takeBack(place: Place): Promise<void> {

@@ -66,24 +66,30 @@ const REPLACE = `${BEGIN}
     } >"$new" && mv -f "$new" "$file"
   } 2>/dev/null || { [ -e "$file" ] && echo fixed; }`
 
-/** Each step is one command, since a distant host takes a while for each answer. */
+/**
+ * Each step is one command, since a distant host takes a while for each answer. The file is read only once until it is
+ * replaced, or was changed by somebody else.
+ */
 export function remoteConfig(path: string, files: RemoteFiles, ctx: IExecutionContext): ConfigFile {
   const run = (script: string, ...args: (string | number)[]) =>
     ctx.exec('sh', ['-c', script, 'sh', path, ...args.map(String)], { maxBuffer: CLAUDE_CONFIG_MAX_BYTES })
   let old = ''
   let description = ''
+  const readNow = async () => {
+    const { stdout } = await run(READ)
+    const start = stdout.indexOf('\n') + 1
+    description = stdout.slice(0, start).trimEnd()
+    old = stdout.slice(start)
+    if (start === 0) return undefined
+    // Other bytes were replaced on the way, and writing them back would damage the file.
+    if (Buffer.byteLength(old) !== Number(description.split(' ')[0])) throw new Error(`${path} is no text`)
+    return old
+  }
+  let reading: ReturnType<typeof readNow> | undefined
   return {
-    async read() {
-      const { stdout } = await run(READ)
-      const start = stdout.indexOf('\n') + 1
-      description = stdout.slice(0, start).trimEnd()
-      old = stdout.slice(start)
-      if (start === 0) return undefined
-      // Other bytes were replaced on the way, and writing them back would damage the file.
-      if (Buffer.byteLength(old) !== Number(description.split(' ')[0])) throw new Error(`${path} is no text`)
-      return old
-    },
+    read: () => (reading ??= readNow()),
     async replace(text) {
+      reading = undefined
       const { before, after, added } = findChange(Buffer.from(old), Buffer.from(text))
       const { stdout } = await run(REPLACE, description, before, after, added)
       // Such as a file that is mounted into a container.
