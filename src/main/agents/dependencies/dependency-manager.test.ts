@@ -220,41 +220,7 @@ test.each<[string, string, object]>([
 })
 
 test('an SSH host has programs of its own, which are known only while it can be reached', async () => {
-  expectLogged(
-    /\[DependencyManager\] Install failed/,
-    /\[DependencyManager\] Failed to probe git/,
-    /\[DependencyManager\] Failed to probe gh/,
-    /\[DependencyManager\] Failed to probe tmux/,
-    /\[DependencyManager\] Failed to probe ssh/,
-    /\[DependencyManager\] Failed to probe node/,
-    /\[DependencyManager\] Failed to probe codex/,
-    /\[DependencyManager\] Failed to probe claude/,
-    /\[DependencyManager\] Failed to probe devin/,
-    /\[DependencyManager\] Failed to probe cursor/,
-    /\[DependencyManager\] Failed to probe gemini/,
-    /\[DependencyManager\] Failed to probe qwen/,
-    /\[DependencyManager\] Failed to probe droid/,
-    /\[DependencyManager\] Failed to probe amp/,
-    /\[DependencyManager\] Failed to probe opencode/,
-    /\[DependencyManager\] Failed to probe hermes/,
-    /\[DependencyManager\] Failed to probe copilot/,
-    /\[DependencyManager\] Failed to probe charm/,
-    /\[DependencyManager\] Failed to probe auggie/,
-    /\[DependencyManager\] Failed to probe goose/,
-    /\[DependencyManager\] Failed to probe kimi/,
-    /\[DependencyManager\] Failed to probe kilocode/,
-    /\[DependencyManager\] Failed to probe kiro/,
-    /\[DependencyManager\] Failed to probe rovo/,
-    /\[DependencyManager\] Failed to probe cline/,
-    /\[DependencyManager\] Failed to probe continue/,
-    /\[DependencyManager\] Failed to probe codebuff/,
-    /\[DependencyManager\] Failed to probe mistral/,
-    /\[DependencyManager\] Failed to probe jules/,
-    /\[DependencyManager\] Failed to probe junie/,
-    /\[DependencyManager\] Failed to probe pi/,
-    /\[DependencyManager\] Failed to probe letta/,
-    /\[DependencyManager\] Failed to probe autohand/,
-  )
+  expectLogged(/\[DependencyManager\] Install failed/, /\[DependencyManager\] Failed to look for programs/)
   connect.mockRejectedValueOnce(new Error('no route'))
   await expect(dependencies.getAll('host')).rejects.toThrow('no route')
 

@@ -6,7 +6,7 @@ import { compareVersions } from '#shared/versions.ts'
 
 import { log } from '../../core/log/index.ts'
 import { providerOverrideSettings } from '../../core/settings/index.ts'
-import { type IExecutionContext, resolveCommandPath } from '../../host/exec/index.ts'
+import { type IExecutionContext, resolveCommandPaths } from '../../host/exec/index.ts'
 import { parseCliPrefix } from '../programs/index.ts'
 import { DEPENDENCIES, type DependencyDescriptor, getDependencyDescriptor } from './descriptors.ts'
 import { type InstallRunner, installWithoutRoot, runLocalInstall } from './install.ts'
@@ -63,17 +63,8 @@ export class DependencyManager {
   async probe(id: string): Promise<DependencyState> {
     const descriptor = getDependencyDescriptor(id)
     if (!descriptor) throw new Error(`Unknown dependency id: ${id}`)
-    const { category, versionArgs } = descriptor
-    const commands = this.#commandsOf(descriptor)
-    this.#commands.set(id, commands)
-    const path = await this.#find(commands)
-    const found = { id, category, path, version: null, checkedAt: Date.now() }
-    if (path === null) return this.#store({ ...found, status: 'missing' })
-
-    // Reading the version may take seconds, and the program can be started without it.
-    this.#store({ ...found, status: 'available' })
-    const version = parseVersion(await runVersionProbe(path, versionArgs, this.#ctx))
-    return this.#store({ ...found, version, checkedAt: Date.now(), ...judge(descriptor, version) })
+    const [found] = await this.#find([descriptor])
+    return this.#readVersion(descriptor, found!)
   }
 
   async probeAll(): Promise<void> {
@@ -177,21 +168,33 @@ export class DependencyManager {
     }
   }
 
-  async #find(commands: string[]): Promise<string | null> {
-    for (const command of commands) {
-      const path = await resolveCommandPath(command, this.#ctx)
-      if (path) return path
-    }
-    return null
+  /** Looks for all of them with one command, since a distant host takes a while for each answer. */
+  async #find(descriptors: DependencyDescriptor[]): Promise<DependencyState[]> {
+    const names = descriptors.map(descriptor => this.#commandsOf(descriptor))
+    for (const [index, { id }] of descriptors.entries()) this.#commands.set(id, names[index]!)
+    const paths = await resolveCommandPaths(names.flat(), this.#ctx)
+    return descriptors.map(({ id, category }, index) => {
+      const path = paths.splice(0, names[index]!.length).find(each => each !== undefined) ?? null
+      const status = path === null ? 'missing' : 'available'
+      return this.#store({ id, category, path, version: null, checkedAt: Date.now(), status })
+    })
+  }
+
+  /** This may take seconds, and the program can be started without it. */
+  async #readVersion(descriptor: DependencyDescriptor, found: DependencyState): Promise<DependencyState> {
+    if (found.path === null) return found
+    const version = parseVersion(await runVersionProbe(found.path, descriptor.versionArgs, this.#ctx))
+    return this.#store({ ...found, version, checkedAt: Date.now(), ...judge(descriptor, version) })
   }
 
   async #probeEach(descriptors: DependencyDescriptor[]): Promise<void> {
-    const queue = [...descriptors]
+    const states = await this.#find(descriptors).catch((error: unknown) => {
+      log.warn('[DependencyManager] Failed to look for programs:', error)
+      return []
+    })
+    const queue = states.map((state, index) => () => this.#readVersion(descriptors[index]!, state))
     const work = async () => {
-      for (let next; (next = queue.shift());) {
-        const { id } = next
-        await this.probe(id).catch((error: unknown) => log.warn(`[DependencyManager] Failed to probe ${id}:`, error))
-      }
+      for (let next; (next = queue.shift());) await next()
     }
     await Promise.all(Array.from({ length: PROBES_AT_ONCE }, work))
   }

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 import { LocalExecutionContext } from './local.ts'
-import { resolveCommandPath } from './resolve-command-path.ts'
+import { resolveCommandPaths } from './resolve-command-path.ts'
 
 let folder: string
 beforeEach(() => {
@@ -26,8 +26,8 @@ test.each([
   for (const file of ['bin/agent', 'mine']) writeFileSync(join(folder, file), '', { mode: 0o755 })
   vi.stubEnv('PATH', `${bin}:${system}`)
   vi.stubEnv('HOME', folder)
-  const find = (command: string) => resolveCommandPath(command, new LocalExecutionContext())
-  expect(await Promise.all(['agent', '~/mine', join(folder, 'mine'), 'missing', '~/missing'].map(find))).toEqual([
+  const programs = ['agent', '~/mine', join(folder, 'mine'), 'missing', '~/missing']
+  expect(await resolveCommandPaths(programs, new LocalExecutionContext())).toEqual([
     join(bin, 'agent'),
     join(folder, 'mine'),
     join(folder, 'mine'),
