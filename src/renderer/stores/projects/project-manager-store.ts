@@ -286,7 +286,10 @@ export class ProjectManagerStore {
       if (isMeant()) runInAction(() => project.fail({ type: 'error', message: errorMessage(error) }))
       throw error
     }
-    await this.#openTasks(project)
+    // A task that is provisioned waits until the project is open, and not for the other tasks.
+    this.#openTasks(project).catch((error: unknown) => {
+      log.warn('Failed to open the tasks of a project', { projectId: id, error: String(error) })
+    })
   }
 
   /** Provisions the task that is shown, and those whose agents are still running. */

@@ -199,9 +199,13 @@ test('a project opens with its saved view, the shown task and the tasks with run
   main.answers['tasks.provisionTask'] = id => ({ path: '/', workspaceId: id })
   main.answers['conversations.getConversationsForTask'] = () => []
   navigation.navigate('task', { projectId: 'a', taskId: 'shown' })
+  // A distant host takes a while to tell which agents are running.
+  const { release } = main.hold('tasks.getLiveTasks')
   await manager.load()
   await becomes('a', 'ready')
   const { view, taskManager } = manager.projects.get('a')!.mountedProject!
+  await vi.waitFor(() => expect(taskManager.tasks.get('shown')?.state).toBe('provisioned'))
+  release()
   expect(view.snapshot).toEqual({ activeView: 'settings', taskViewTab: 'active' })
   const states = () => [...taskManager.tasks.values()].map(({ state }) => state)
   await vi.waitFor(() => expect(states()).toEqual(['provisioned', 'provisioned', 'unprovisioned']))
