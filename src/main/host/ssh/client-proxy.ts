@@ -134,7 +134,13 @@ export class SshClientProxy {
       if (result.hasBegun) return result
       // The host has ended the shell while it waited.
     }
-    return this.#open(session => runRemoteCommand(session.client, () => openShell(session, profile), input, options))
+    const result = await this.#open(session =>
+      runRemoteCommand(session.client, () => openShell(session, profile), input, options),
+    )
+    // Some hosts tell no exit code, which otherwise counts as success.
+    const isUnexplained = result.exitCode === undefined && result.signal === undefined
+    if (!result.hasBegun && isUnexplained) throw new SshConnectionError('The host ended the shell before the command')
+    return result
   }
 
   /** Runs a shell text in a terminal and returns its channel. `name` appears in the host's list of processes. */

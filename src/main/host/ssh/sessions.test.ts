@@ -36,3 +36,21 @@ test('a session that nobody needs yet keeps no further connection open', async (
   expect(close).toHaveBeenCalledOnce()
   expect(further.end).toHaveBeenCalledOnce()
 })
+
+test('a connection that refused a session is tried again after a while', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const main = connect()
+  const sessions = new SshSessions(main, async () => connect())
+  void sessions.open(() => new Promise(() => {}))
+  const refusal = new Error('(SSH) Channel open failure: open failed')
+  const client = (isRefused = false) =>
+    sessions.open(async session => {
+      if (isRefused && session.client === main) throw refusal
+      return session.client
+    })
+  expect(await client(true)).not.toBe(main)
+  expect(await client()).not.toBe(main)
+  vi.advanceTimersByTime(60_000)
+  expect(await client()).toBe(main)
+})

@@ -5,10 +5,15 @@ import type { Client } from 'ssh2'
 
 import { SshConnectionError } from './errors.ts'
 
-/** OpenSSH's own limit. A host with a lower one refuses a session, and the connection's limit is known from then on. */
+/** OpenSSH's own limit. A host with a lower one refuses a session, and the connection's limit is known then. */
 const SESSIONS_PER_CONNECTION = 10
 /** How long an idle further connection is kept for the next burst of commands. */
 const IDLE_MS = 60_000
+/**
+ * How long a refusal counts. The host may have refused the session only because programs that were told to end were
+ * still running.
+ */
+const REFUSAL_MS = 60_000
 /** How long to wait for another session to end, when the host allows no further connection. */
 const PATIENCE_MS = 10_000
 
@@ -33,7 +38,8 @@ interface Line {
   sessions: number
   /** Those of the sessions that nobody needs yet. */
   spare: Set<Spare>
-  limit: number
+  /** How many sessions the host allowed when it refused one, and until when that counts. */
+  refusal?: { limit: number; until: number }
   /** No session is open on this connection. If the host refuses the next one, another connection would not help. */
   isFresh: boolean
   idle?: NodeJS.Timeout
@@ -79,7 +85,7 @@ export class SshSessions {
     open: (session: Session) => Promise<T>,
     close: () => void,
   ): { client: Client; opened: Promise<T>; claim: () => void } | undefined {
-    const line = this.#lines.find(({ sessions, limit }) => sessions + FREE_PLACES < limit)
+    const line = this.#lines.find(each => each.sessions + FREE_PLACES < limitOf(each))
     if (!line || this.#isOver) return undefined
     line.isFresh = false
     const spare = { close, isClosing: false }
@@ -98,7 +104,7 @@ export class SshSessions {
 
   /** Opens a further connection, so that more sessions can be opened ahead. It closes when it is not used. */
   growAhead(): void {
-    if (this.#growth || this.#isOver || !this.#growsAhead) return
+    if (this.#growth || this.#isOver || !this.#growsAhead || limitOf(this.#main) <= FREE_PLACES) return
     // Another login may need a new code from the person. Many that fail could lock the account, so there is only one.
     this.#growSoon().catch(() => (this.#growsAhead = false))
   }
@@ -125,7 +131,7 @@ export class SshSessions {
   }
 
   async #enter(): Promise<{ line: Line; position: number; isFirst: boolean }> {
-    const findRoom = () => this.#lines.find(({ sessions, limit }) => sessions < limit)
+    const findRoom = () => this.#lines.find(each => each.sessions < limitOf(each))
     while (!this.#isOver) {
       const line = findRoom()
       if (line) {
@@ -188,7 +194,7 @@ export class SshSessions {
   #noteRefusal(line: Line, position: number): void {
     // Right after a session has ended, the host may still count it. It has noticed by the next try.
     if (position === 1) line.isFresh = true
-    else line.limit = Math.min(line.limit, position - 1)
+    else line.refusal = { limit: Math.min(limitOf(line), position - 1), until: performance.now() + REFUSAL_MS }
   }
 
   #use(line: Line): void {
@@ -237,7 +243,8 @@ export class SshSessions {
         client.end()
         return
       }
-      const line = newLine(client)
+      // The host's limit is probably the same on each connection.
+      const line = { ...newLine(client), refusal: this.#main.refusal }
       this.#further.add(line)
       client.once('close', () => this.#close(line))
       this.#rest(line)
@@ -250,7 +257,11 @@ export class SshSessions {
 }
 
 function newLine(client: Client): Line {
-  return { client, sessions: 0, spare: new Set(), limit: SESSIONS_PER_CONNECTION, isFresh: true }
+  return { client, sessions: 0, spare: new Set(), isFresh: true }
+}
+
+function limitOf({ refusal }: Line): number {
+  return refusal && performance.now() < refusal.until ? refusal.limit : SESSIONS_PER_CONNECTION
 }
 
 /** The host counts a closed session until it has read that we have closed it too. Then it answers this request. */
