@@ -93,14 +93,14 @@ export class WaitingShells {
   #startOne(openChannel: Open): boolean {
     const session = this.#sessions.openAhead(openChannel, () => this.#close(shell))
     if (!session) return false
+    // The end of a channel shows only while its output is read.
+    const read = (channel: ClientChannel) => channel.resume().stderr.resume()
     const opened = session.opened.then(
       channel => {
         shell.isOpen = true
         channel.once('close', () => this.#shells.delete(shell))
-        // The end of a channel shows only while its output is read.
-        const read = () => channel.resume().stderr.resume()
-        if (this.#keepsOutput) channel.once('exit', read)
-        else read()
+        if (this.#keepsOutput) channel.once('exit', () => this.#shells.has(shell) && read(channel))
+        else read(channel)
         return channel
       },
       () => {
@@ -111,7 +111,7 @@ export class WaitingShells {
     const open = async () => {
       const channel = await opened
       if (channel?.writable) return channel
-      channel?.resume().stderr.resume()
+      if (channel) read(channel)
       return undefined
     }
     const shell: Shell = { client: session.client, claim: session.claim, open, isOpen: false }
