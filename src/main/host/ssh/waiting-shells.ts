@@ -93,14 +93,14 @@ export class WaitingShells {
   #startOne(openChannel: Open): boolean {
     const session = this.#sessions.openAhead(openChannel, () => this.#close(shell))
     if (!session) return false
-    // The end of a channel shows only while its output is read.
-    const read = (channel: ClientChannel) => channel.resume().stderr.resume()
     const opened = session.opened.then(
       channel => {
         shell.isOpen = true
+        channel.once('exit', () => {
+          if (this.#shells.delete(shell)) ignoreOutput(channel)
+        })
         channel.once('close', () => this.#shells.delete(shell))
-        if (this.#keepsOutput) channel.once('exit', () => this.#shells.has(shell) && read(channel))
-        else read(channel)
+        if (!this.#keepsOutput) ignoreOutput(channel)
         return channel
       },
       () => {
@@ -111,7 +111,7 @@ export class WaitingShells {
     const open = async () => {
       const channel = await opened
       if (channel?.writable) return channel
-      if (channel) read(channel)
+      if (channel) ignoreOutput(channel)
       return undefined
     }
     const shell: Shell = { client: session.client, claim: session.claim, open, isOpen: false }
@@ -125,8 +125,13 @@ export class WaitingShells {
       const channel = await shell.open()
       if (!channel) return
       endRemoteCommand(channel)
-      channel.resume().stderr.resume()
+      ignoreOutput(channel)
     }
     void end()
   }
+}
+
+/** Ignores the output. The end of a channel shows only after all of it has been read. */
+function ignoreOutput(channel: ClientChannel): void {
+  channel.resume().stderr.resume()
 }
