@@ -54,3 +54,28 @@ test('a connection that refused a session is tried again after a while', async (
   vi.advanceTimersByTime(60_000)
   expect(await client()).toBe(main)
 })
+
+test('a connection is opened ahead of its use only if there is no room, and not on a host that allows few sessions', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const connectMore = vi.fn(async () => connect())
+  const sessions = new SshSessions(connect(), connectMore)
+  const stay = () => new Promise<never>(() => {})
+  sessions.growAhead()
+  expect(connectMore).not.toHaveBeenCalled()
+  for (let n = 0; n < 9; n++) void sessions.open(stay)
+  sessions.growAhead()
+  expect(connectMore).toHaveBeenCalledOnce()
+
+  connectMore.mockClear()
+  const few = new SshSessions(connect(), connectMore)
+  void few.open(stay)
+  const refuse = vi
+    .fn<() => Promise<void>>()
+    .mockRejectedValueOnce(new Error('(SSH) Channel open failure: open failed'))
+  await few.open(refuse)
+  expect(connectMore).toHaveBeenCalledOnce()
+  void few.open(stay)
+  few.growAhead()
+  expect(connectMore).toHaveBeenCalledOnce()
+})

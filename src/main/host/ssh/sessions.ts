@@ -85,7 +85,7 @@ export class SshSessions {
     open: (session: Session) => Promise<T>,
     close: () => void,
   ): { client: Client; opened: Promise<T>; claim: () => void } | undefined {
-    const line = this.#lines.find(each => each.sessions + FREE_PLACES < limitOf(each))
+    const line = this.#findRoomAhead()
     if (!line || this.#isOver) return undefined
     line.isFresh = false
     const spare = { close, isClosing: false }
@@ -102,9 +102,13 @@ export class SshSessions {
     return { client: line.client, opened, claim }
   }
 
-  /** Opens a further connection, so that more sessions can be opened ahead. It closes when it is not used. */
+  /**
+   * Opens a further connection if there is no room to open sessions ahead of their use. It closes when it is not used.
+   */
   growAhead(): void {
-    if (this.#growth || this.#isOver || !this.#growsAhead || limitOf(this.#main) <= FREE_PLACES) return
+    // On a host that allows few sessions, nearly every command would open one more connection.
+    const isLimited = limitOf(this.#main) < SESSIONS_PER_CONNECTION
+    if (this.#growth || this.#isOver || !this.#growsAhead || isLimited || this.#findRoomAhead()) return
     // Another login may need a new code from the person. Many that fail could lock the account, so there is only one.
     this.#growSoon().catch(() => (this.#growsAhead = false))
   }
@@ -128,6 +132,10 @@ export class SshSessions {
 
   get #lines(): Line[] {
     return [this.#main, ...this.#further]
+  }
+
+  #findRoomAhead(): Line | undefined {
+    return this.#lines.find(line => line.sessions + FREE_PLACES < limitOf(line))
   }
 
   async #enter(): Promise<{ line: Line; position: number; isFirst: boolean }> {
