@@ -192,6 +192,22 @@ describe.each(['this machine', 'an SSH host'])('on %s', place => {
     expect(readdirSync(home)).toEqual(['.claude.json', name])
   })
 
+  test.runIf(place === 'an SSH host')(
+    'the keys of its tools are in no argument, which all on the host could read',
+    async () => {
+      const tools = { build: { env: { KEY: "it's\\n secret\n" } } }
+      writeFileSync(
+        config,
+        JSON.stringify({ projects: { '/a': { hasTrustDialogAccepted: false, mcpServers: tools } } }),
+      )
+      const exec = vi.spyOn(SshExecutionContext.prototype, 'exec')
+      onTestFinished(() => exec.mockRestore())
+      await trust('/a')
+      expect(JSON.parse(read())).toEqual({ projects: { '/a': { ...TRUSTED, mcpServers: tools } } })
+      expect(exec.mock.calls.flatMap(([, args]) => args).join()).not.toContain('secret')
+    },
+  )
+
   test.runIf(place === 'an SSH host')('a linked worktree is trusted under its real path', async () => {
     mkdirSync(join(home, 'real'))
     symlinkSync('real', join(home, 'link'))

@@ -47,8 +47,10 @@ const BEGIN = `
 const READ = `${BEGIN} [ ! -e "$1" ] || { [ -f "$1" ] && describe "$1" && cat "$1"; }`
 
 /**
- * Replaces a part of the file `$1` by the text `$5`: `$3` bytes before it stay, and `$4` bytes behind it. Prints
- * "changed" if `$2` no longer describes the file, and "fixed" if no other file can take its place.
+ * Replaces a part of the file `$1` by the text `$TOLVAN_TEXT`: `$3` bytes before it stay, and `$4` bytes behind it.
+ * Prints "changed" if `$2` no longer describes the file, and "fixed" if no other file can take its place.
+ *
+ * The text is no argument, since everybody on the host can read those, and it can contain the keys of a project's tools.
  */
 const REPLACE = `${BEGIN}
   file=$1
@@ -62,7 +64,7 @@ const REPLACE = `${BEGIN}
   {
     { [ ! -e "$file" ] || cp -p "$file" "$new"; } &&
     {
-      { [ "$3" = 0 ] || head -c "$3" "$file"; } && printf %s "$5" && { [ "$4" = 0 ] || tail -c "$4" "$file"; }
+      { [ "$3" = 0 ] || head -c "$3" "$file"; } && printf %s "$TOLVAN_TEXT" && { [ "$4" = 0 ] || tail -c "$4" "$file"; }
     } >"$new" && mv -f "$new" "$file"
   } 2>/dev/null || { [ -e "$file" ] && echo fixed; }`
 
@@ -71,8 +73,8 @@ const REPLACE = `${BEGIN}
  * replaced, or was changed by somebody else.
  */
 export function remoteConfig(path: string, files: RemoteFiles, ctx: IExecutionContext): ConfigFile {
-  const run = (script: string, ...args: (string | number)[]) =>
-    ctx.exec('sh', ['-c', script, 'sh', path, ...args.map(String)], { maxBuffer: CLAUDE_CONFIG_MAX_BYTES })
+  const run = (script: string, args: (string | number)[] = [], env?: Record<string, string>) =>
+    ctx.exec('sh', ['-c', script, 'sh', path, ...args.map(String)], { maxBuffer: CLAUDE_CONFIG_MAX_BYTES, env })
   let old = ''
   let description = ''
   const readNow = async () => {
@@ -91,7 +93,7 @@ export function remoteConfig(path: string, files: RemoteFiles, ctx: IExecutionCo
     async replace(text) {
       reading = undefined
       const { before, after, added } = findChange(Buffer.from(old), Buffer.from(text))
-      const { stdout } = await run(REPLACE, description, before, after, added)
+      const { stdout } = await run(REPLACE, [description, before, after], { TOLVAN_TEXT: added })
       // Such as a file that is mounted into a container.
       if (stdout.startsWith('fixed')) await files.write(path, text)
       return !stdout.startsWith('changed')
