@@ -24,8 +24,8 @@ interface Target {
 }
 
 /**
- * Writes a file on a host. An existing file is replaced in one step, so that a lost connection leaves the old one
- * intact. A temporary file that could not be removed is added to `leftovers`.
+ * Writes a file on a host. It gets its place in one step, so that a lost connection leaves the old file intact and no
+ * half of a new one. A temporary file that could not be removed is added to `leftovers`.
  */
 export async function writeRemoteFile(
   sftp: SftpSession,
@@ -34,7 +34,7 @@ export async function writeRemoteFile(
   leftovers: Set<string>,
 ): Promise<void> {
   if (stats) assertFile(stats, path)
-  if (stats && (await replaceFile(sftp, real, stats, content, leftovers))) return
+  if (await replaceFile(sftp, real, stats, content, leftovers)) return
   await sftp.use(real, stats ? WRITE_EXISTING : 'w', async file => {
     const write = (start: number, end: number) =>
       sftp.write(file, start, end - start, (from, to) => content.take(start + from, start + to))
@@ -43,11 +43,14 @@ export async function writeRemoteFile(
   })
 }
 
-/** Writes a temporary file and moves it over the old one. Returns false when the host does not allow that. */
+/**
+ * Writes a temporary file and moves it over the old one, if there is any. Returns false when the host does not allow
+ * that.
+ */
 async function replaceFile(
   sftp: SftpSession,
   target: string,
-  old: Stats,
+  old: Stats | undefined,
   content: Content,
   leftovers: Set<string>,
 ): Promise<boolean> {
@@ -56,7 +59,7 @@ async function replaceFile(
   const send = async (file: RemoteFile) => {
     // The file keeps its owner, who may be somebody else. Hosts follow the order of requests for one file.
     const [owned, sent] = await Promise.allSettled([
-      sftp.setAttributes(file, { uid: old.uid, gid: old.gid, mode: old.mode & 0o7777 }),
+      old && sftp.setAttributes(file, { uid: old.uid, gid: old.gid, mode: old.mode & 0o7777 }),
       sftp.write(file, 0, content.size, content.take, { isLast: true }),
     ])
     isPermitted = owned.status === 'fulfilled'
@@ -64,10 +67,12 @@ async function replaceFile(
   }
   const [opened, written] = await Promise.allSettled([
     // A read-only file could still be replaced. Only opening it shows whether it may be written.
-    sftp.use(target, WRITE_EXISTING, async () => {}),
+    old && sftp.use(target, WRITE_EXISTING, async () => {}),
     // Nobody else may open the temporary file until it has the permissions of the old one.
-    sftp.use(beside, 'wx', send, { mode: 0o600 }),
+    sftp.use(beside, 'wx', send, old && { mode: 0o600 }),
   ])
+  // The folder has to be made first.
+  if (!old && written.status === 'rejected' && isMissing(written.reason)) throw written.reason
   const isReady = opened.status === 'fulfilled' && written.status === 'fulfilled'
   if (isReady && (await succeeds(sftp.replace(beside, target)))) return true
   await sftp
@@ -88,6 +93,10 @@ async function succeeds(work: Promise<unknown>): Promise<boolean> {
 
 /** For `catch()`: returns undefined for a missing file, and rethrows all other errors. */
 export function unlessMissing(error: unknown): undefined {
-  if (error instanceof FileSystemError && error.code === 'NOT_FOUND') return undefined
+  if (isMissing(error)) return undefined
   throw error
+}
+
+function isMissing(error: unknown): boolean {
+  return error instanceof FileSystemError && error.code === 'NOT_FOUND'
 }

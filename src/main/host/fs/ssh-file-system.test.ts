@@ -80,18 +80,19 @@ test.each([true, false])(
   },
 )
 
-test('a connection that is lost while saving leaves the old text, and the file system works on with the next', async () => {
+test('a connection that is lost while saving leaves the old text or no file, and the next one is used from then on', async () => {
   await writeFile(join(root, 'file'), 'old')
-  const sftp = await proxy.getSftp()
-  const write = sftp.write.bind(sftp)
-  vi.spyOn(sftp, 'write').mockImplementation((...args) => void sshd.cut().then(() => write(...args)))
-  await expect(fs.write('file', 'new')).rejects.toMatchObject({ code: 'CONNECTION_ERROR' })
-  expect(await readFile(join(root, 'file'), 'utf8')).toBe('old')
-  await vi.waitFor(() => expect(fs.read('file')).rejects.toThrow('SSH connection is not available'))
+  for (const name of ['file', 'new']) {
+    const sftp = await proxy.getSftp()
+    const write = sftp.write.bind(sftp)
+    vi.spyOn(sftp, 'write').mockImplementation((...args) => void sshd.cut().then(() => write(...args)))
+    await expect(fs.write(name, 'new')).rejects.toMatchObject({ code: 'CONNECTION_ERROR' })
+    await vi.waitFor(() => expect(fs.read('file')).rejects.toThrow('SSH connection is not available'))
 
-  await connectTestHost(sshd, proxy)
-  expect(await fs.read('file')).toMatchObject({ content: 'old' })
-  await vi.waitFor(async () => expect(await readdir(root)).toEqual(['file']))
+    await connectTestHost(sshd, proxy)
+    expect(await fs.read('file')).toMatchObject({ content: 'old' })
+    await vi.waitFor(async () => expect(await readdir(root)).toEqual(['file']))
+  }
 })
 
 test('a failed file session is opened again', async () => {
