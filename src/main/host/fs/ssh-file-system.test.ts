@@ -119,6 +119,22 @@ test('a host that cannot replace a file has it written in place', async () => {
   expect(await readdir(root)).toEqual(['file'])
 })
 
+test('a full disk leaves the old text or no file, and is named as the reason', async () => {
+  await writeFile(join(root, 'file'), 'old')
+  const sftp = await proxy.getSftp()
+  const full = vi
+    .spyOn(sftp, 'write')
+    .mockImplementation((_handle, _buffer, _offset, _length, _position, done) =>
+      done?.(Object.assign(new Error('Failure'), { code: 4 })),
+    )
+  onTestFinished(() => full.mockRestore())
+  for (const name of ['file', 'new']) {
+    await expect(fs.write(name, 'text')).rejects.toThrow(`The host could not write ${name}. Its disk may be full`)
+  }
+  expect(await readFile(join(root, 'file'), 'utf8')).toBe('old')
+  expect(await readdir(root)).toEqual(['file'])
+})
+
 test('a refusal by the host is reported', async () => {
   // Even root may not write here.
   const system = new SshFileSystem(proxy, '/proc/sys/kernel')

@@ -341,6 +341,11 @@ export class SshFileSystem implements IFileSystem {
         await this.#ensureFolder(sftp, posix.dirname(full))
         await write()
       }
+    }).catch((error: unknown) => {
+      // OpenSSH says no more than this.
+      if (errorMessage(error) !== 'Filesystem error: Failure') throw error
+      const message = `The host could not write ${path}. Its disk may be full or read-only.`
+      throw new FileSystemError(message, 'UNKNOWN', path)
     })
   }
 
