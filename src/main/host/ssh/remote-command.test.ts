@@ -89,6 +89,10 @@ test('a text is run whole or not at all', async () => {
   const terminal = await proxy.openTerminal(long(20_000), { cols: 80, rows: 24 })
   expect(await textOf(terminal)).toBe('20000\r\n')
 
+  // Stands for a system whose `head` does not count bytes.
+  changeLogin('head() { return 1; }')
+  expect((await (await connectTestHost(sshd)).exec('echo one\necho two')).stdout).toBe('one\ntwo\n')
+
   changeLogin('read line')
   const refused = { exitCode: 126, stdout: '', stderr: expect.stringContaining('login files') }
   expect(await (await connectTestHost(sshd)).exec('echo one\necho two')).toMatchObject(refused)

@@ -97,7 +97,11 @@ export function buildWaitingShellLine(
         `tolvan_size=$(dd bs=1 count=${SIZE_LENGTH} 2>/dev/null)`,
         'dd bs=1 count="$tolvan_size" 2>/dev/null | tr "\\001" "\\015"',
       ]
-    : ['read -r tolvan_size || exit', 'head -c "$tolvan_size" 2>/dev/null']
+    : [
+        'read -r tolvan_size || exit',
+        // Not every `head` counts bytes.
+        'head -c "$tolvan_size" 2>/dev/null || dd bs=1 count="$tolvan_size" 2>/dev/null',
+      ]
   const script =
     `${readSize}; tolvan_text=$(${readText}); case $tolvan_text in "#{"*"#}") eval "$tolvan_text";; ` +
     '*) echo "The login files of this host read the input of commands." >&2; exit 126;; esac'
