@@ -18,6 +18,8 @@ import { WaitingShells } from './waiting-shells.ts'
 /** About as many commands often run at once. */
 const WAITING_SHELLS = 8
 
+const NOT_BEGUN = 'The login files of this host end the shell before it runs a command.\n'
+
 /**
  * The handle of one SSH connection, which stays the same when the connection drops and comes back. Hold this and never
  * the client: each operation takes the client that is live when it starts, and fails when there is none.
@@ -137,10 +139,10 @@ export class SshClientProxy {
     const result = await this.#open(session =>
       runRemoteCommand(session.client, () => openShell(session, profile), input, options),
     )
-    // Some hosts tell no exit code, which otherwise counts as success.
-    const isUnexplained = result.exitCode === undefined && result.signal === undefined
-    if (!result.hasBegun && isUnexplained) throw new SshConnectionError('The host ended the shell before the command')
-    return result
+    if (result.hasBegun || result.signal) return result
+    // Login files can end the shell with any status, also with that of a success.
+    const { exitCode, stderr } = result
+    return { ...result, exitCode: exitCode || 126, stderr: stderr || NOT_BEGUN }
   }
 
   /** Runs a shell text in a terminal and returns its channel. `name` appears in the host's list of processes. */

@@ -50,10 +50,20 @@ export const CHOOSE_INTERACTIVE_SHELL =
   `case $SHELL in ${pathsOf(LOGIN_SHELLS)}) set -- "$SHELL" -ilc;; ${pathsOf(BASIC_POSIX_SHELLS)}) set -- "$SHELL" -ic;; ` +
   `*) set -- ${DEFAULT_REMOTE_SHELL} -ic;; esac`
 
-export function buildRemoteShellEnvPrefix(env: Record<string, string>): string {
-  return forwardable(env)
-    .map(([name, value]) => `export ${name}=${quoteShellArg(value)}; `)
-    .join('')
+/**
+ * Defines a function that exports a variable. Administrators make some of them read-only, such as "TMOUT", and many
+ * shells end when such a variable is set, even to the value that it has.
+ */
+const DEFINE_SET = String.raw`tolvan_set() {
+eval "tolvan_old=\${$1+x\$$1}"
+case $tolvan_old in "x$2") ;; "") eval "$1=\$2" ;; *) (eval "$1=") 2>/dev/null && eval "$1=\$2" ;; esac || :
+export "$1"
+}
+`
+
+function setVariables(env: Record<string, string>): string {
+  const settings = forwardable(env).map(([name, value]) => `tolvan_set ${name} ${quoteShellArg(value)}; `)
+  return settings.length > 0 ? `${DEFINE_SET}${settings.join('')}unset -f tolvan_set; unset tolvan_old; ` : ''
 }
 
 export function buildRemoteShellProcessEnvPrefix(env: Record<string, string>): string {
@@ -126,7 +136,7 @@ export function buildTerminalInput(
 }
 
 function buildShellText(profile: RemoteShellProfile, command: string, env: Record<string, string> = {}): string {
-  return `#{\n${buildRemoteShellEnvPrefix(profile.env)}${buildRemoteShellEnvPrefix(env)}${command}\n#}`
+  return `#{\n${setVariables({ ...profile.env, ...env })}${command}\n#}`
 }
 
 /** A new terminal neither shows nor interprets its first input, until the script above has read it. */
