@@ -15,8 +15,3 @@ export function getEffectiveHotkey(key: ShortcutKey, bindings: KeyboardBindings 
   const bound = bindings?.[key]
   return bound === undefined ? getDefaultHotkey(key) : bound
 }
-
-/** Returns the hotkey to register. A removed shortcut is registered with its default, but disabled. */
-export function getHotkeyRegistration(key: ShortcutKey, bindings: KeyboardBindings | undefined): string {
-  return getEffectiveHotkey(key, bindings) ?? getDefaultHotkey(key)
-}

@@ -1,9 +1,9 @@
-import { formatHotkey, parseHotkey, useHotkey, type RegisterableHotkey } from '@tanstack/react-hotkeys'
-import { createContext, use, useCallback, useSyncExternalStore } from 'react'
+import { formatHotkey, getHotkeyManager, parseHotkey, type RegisterableHotkey } from '@tanstack/react-hotkeys'
+import { createContext, use, useCallback, useEffectEvent, useLayoutEffect, useSyncExternalStore } from 'react'
 
 import { APP_SHORTCUTS, type ShortcutKey } from '#shared/shortcuts.ts'
 
-import { getEffectiveHotkey, getHotkeyRegistration, type KeyboardBindings } from './bindings.ts'
+import { getEffectiveHotkey, type KeyboardBindings } from './bindings.ts'
 import { getTerminalHotkey, isTerminalFocused, onFocusMoved } from './terminal-keys.ts'
 import { isTypingKey } from './typing-keys.ts'
 
@@ -29,23 +29,35 @@ export function useAriaShortcut(key: ShortcutKey | undefined): string | undefine
   return hotkey ? formatHotkey(parseHotkey(hotkey)) : undefined
 }
 
+/**
+ * Registers a hotkey before the window is drawn. `useHotkey` does it a moment later, and so ignores whoever presses the
+ * keys of a button as soon as it is enabled.
+ */
+function useHotkeyAtOnce(
+  hotkey: string | null,
+  run: (event: KeyboardEvent) => void,
+  conflictBehavior: 'warn' | 'allow' = 'warn',
+): void {
+  const runLatest = useEffectEvent(run)
+  useLayoutEffect(() => {
+    if (hotkey === null) return undefined
+    const options = { ignoreInputs: isTypingKey(hotkey), conflictBehavior, afterDelegatedHandlers: true }
+    return getHotkeyManager().register(hotkey as RegisterableHotkey, event => runLatest(event), options).unregister
+  }, [hotkey, conflictBehavior])
+}
+
 /** Calls `run` when the shortcut is pressed anywhere in the window, while the component is mounted. */
 export function useShortcut(
   key: ShortcutKey,
   run: (event: KeyboardEvent) => void,
   { enabled = true }: { enabled?: boolean } = {},
 ): void {
-  const bindings = use(KeyboardBindingsContext)
-  const hotkey = getHotkeyRegistration(key, bindings)
-  useHotkey(hotkey as RegisterableHotkey, run, {
-    enabled: enabled && getEffectiveHotkey(key, bindings) !== null,
-    ignoreInputs: isTypingKey(hotkey),
-    conflictBehavior: APP_SHORTCUTS[key].conflictBehavior ?? 'warn',
-  })
+  const hotkey = getEffectiveHotkey(key, use(KeyboardBindingsContext))
+  useHotkeyAtOnce(enabled ? hotkey : null, run, APP_SHORTCUTS[key].conflictBehavior)
 }
 
 /** Like `useShortcut`, for the second hotkey that a few shortcuts have for terminals. */
 export function useTerminalHotkey(key: ShortcutKey, hotkey: string, run: () => void): void {
   const isRemoved = getEffectiveHotkey(key, use(KeyboardBindingsContext)) === null
-  useHotkey(hotkey as RegisterableHotkey, run, { enabled: !isRemoved, conflictBehavior: 'allow' })
+  useHotkeyAtOnce(isRemoved ? null : hotkey, run, 'allow')
 }
