@@ -36,6 +36,10 @@ const press = (key: string) =>
   act(() => void document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true })))
 const click = (name: string) =>
   act(() => void screen.getByLabelText(name).dispatchEvent(new Event('mousedown', { bubbles: true })))
+const typeDisabled = (text: string) => {
+  ;(document.activeElement as HTMLInputElement).disabled = true
+  for (const key of text) press(key)
+}
 const ask = () => act(() => askForFocus('task'))
 
 beforeAll(keepFocus)
@@ -92,6 +96,7 @@ test('a shell misses nothing of what was typed while it loaded, even if a menu g
 test.each([
   { what: 'nothing', from: 'Message', act: () => {}, to: 'Terminal' },
   { what: 'a letter in a field', from: 'Message', act: () => press('a'), to: 'Message' },
+  { what: 'text in a field that is disabled', from: 'Message', act: () => typeDisabled('a b'), to: 'Terminal' },
   { what: 'a letter that nothing takes', from: 'Task', act: () => press('a'), to: 'Terminal' },
   { what: 'an arrow', from: 'Task', act: () => press('ArrowDown'), to: 'Task' },
   { what: 'a click', from: 'Message', act: () => click('Message'), to: 'Message' },

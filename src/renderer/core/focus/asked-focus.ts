@@ -123,5 +123,7 @@ const FIELD = 'input, textarea, [contenteditable=true], [role=textbox]'
 /** Whether a key or a click means that the person has gone on elsewhere. Letters that no field takes mean nothing. */
 export function isGoingOn({ type, target, key }: Event & { key?: string }): boolean {
   if (!(target instanceof Element) || !isInPage(target)) return false
-  return type === 'mousedown' || target.matches(FIELD) || /^(Tab|Enter| |Arrow.*)$/.test(key ?? '')
+  if (type === 'mousedown' || key === 'Tab') return true
+  // A field that was just disabled still gets the keys until the next frame.
+  return !target.matches(':disabled') && (target.matches(FIELD) || /^(Enter| |Arrow.*)$/.test(key ?? ''))
 }
