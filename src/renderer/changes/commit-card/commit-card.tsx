@@ -16,9 +16,7 @@ export const CommitCard = observer(({ section }: { section: FormSection }) => {
   const subject = useRef<HTMLInputElement>(null)
   const description = useRef<HTMLTextAreaElement>(null)
   const button = useRef<HTMLButtonElement>(null)
-  const isIdle = commit.phase === 'idle'
-  // It is disabled during a commit.
-  useAskedFocus('commit-message', isIdle ? section : undefined, () => subject.current?.focus())
+  useAskedFocus('commit-message', commit.isWritable ? section : undefined, () => subject.current?.focus())
 
   // The branch may load late. But if an agent publishes it while somebody writes, their commit must not be pushed
   // unexpectedly, so the button then keeps its action.
@@ -73,7 +71,7 @@ export const CommitCard = observer(({ section }: { section: FormSection }) => {
         ref={subject}
         aria-label="Commit message"
         placeholder="Commit message"
-        disabled={!isIdle}
+        disabled={!commit.isWritable}
         value={commit.subject}
         onChange={event => write(() => commit.setSubject(event.target.value))}
         onPaste={onPaste}
@@ -86,11 +84,11 @@ export const CommitCard = observer(({ section }: { section: FormSection }) => {
           'max-h-40 min-h-8.5 shrink!',
           !commit.description && '[@container(height<250px)]:group-not-focus-within/card:hidden',
         )}
-        disabled={!isIdle}
+        disabled={!commit.isWritable}
         value={commit.description}
         onChange={event => write(() => commit.setDescription(event.target.value))}
       />
-      {isIdle ? (
+      {commit.phase === 'idle' ? (
         <SplitButton
           ref={button}
           size="sm"

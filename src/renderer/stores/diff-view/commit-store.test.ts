@@ -66,6 +66,23 @@ test('all changes are committed and pushed, with each phase shown', async () => 
   view.dispose()
 })
 
+test('the next message can be written and committed as soon as the last commit is done', async () => {
+  const { view, requests, stage } = makeView()
+  const { commit } = view
+  void commit.run('commit', 'all')
+  expect(commit.isWritable).toBe(false)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(commit).toMatchObject({ phase: 'commit-only-done', isWritable: true })
+  commit.setSubject('Go on')
+  await vi.advanceTimersByTimeAsync(0)
+  expect(commit.canCommit).toBe(true)
+  await stage()
+  void commit.run('commit', 'staged')
+  await vi.advanceTimersByTimeAsync(0)
+  expect(requests.at(-1)).toBe('Go on')
+  view.dispose()
+})
+
 test.each([
   { refused: 'commit', asked: ['stage', 'commit'], isStagedOpen: true },
   { broken: 'commit', asked: ['stage', 'commit'], isStagedOpen: true },

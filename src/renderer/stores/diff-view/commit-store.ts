@@ -1,4 +1,4 @@
-import { makeAutoObservable } from 'mobx'
+import { makeAutoObservable, when } from 'mobx'
 
 import type { GitStore } from '../git/index.ts'
 import type { ChangesViewStore } from './changes-view-store.ts'
@@ -13,7 +13,7 @@ export interface CommitMessage {
   description: string
 }
 
-/** How long the success message is shown. */
+/** How long the success message is shown, unless the next commit message is begun. */
 const DONE_MS = 3000
 /** Leaves time to read that the commit succeeded before the push starts. */
 const BEFORE_PUSH_MS = 1000
@@ -41,6 +41,11 @@ export class CommitStore {
 
   get canCommit(): boolean {
     return this.phase === 'idle' && this.subject.trim() !== ''
+  }
+
+  /** Whether the next message can be written. During a commit, the last one is still needed. */
+  get isWritable(): boolean {
+    return this.phase !== 'committing'
   }
 
   get hasText(): boolean {
@@ -133,7 +138,7 @@ export class CommitStore {
 
   async #rest(phase: CommitPhase): Promise<void> {
     this.#setPhase(phase)
-    await wait(DONE_MS)
+    await when(() => this.hasText, { timeout: DONE_MS }).catch(() => {})
     this.#setPhase('idle')
   }
 
