@@ -63,9 +63,6 @@ function keepLastMoment(): void {
 /** A start that takes longer, for example because the system asks to unlock the keyring, shows that it goes on. */
 const PATIENCE_MS = 1000
 
-/** Shortcuts open these dialogs, and people type on at once. */
-const TYPED_INTO = ['commandPaletteModal', 'taskModal', 'createConversationModal'] as const
-
 /** Starts the window. */
 export async function bootstrap(): Promise<void> {
   const root = createRoot(document.getElementById('root')!)
@@ -104,7 +101,8 @@ export async function bootstrap(): Promise<void> {
     account.start()
     githubConnection.start()
     updateStore.start()
-    for (const id of TYPED_INTO) preload(modalRegistry[id]!.component)?.catch(() => {})
+    // People type on, or answer, as soon as they have asked for a dialog. Keys before it has opened would be lost.
+    for (const { component } of Object.values(modalRegistry)) preload(component)?.catch(() => {})
   })
   taskReaper.start(appState.projects)
 }
