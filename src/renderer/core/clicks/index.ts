@@ -45,7 +45,7 @@ export function ignoreBlindPresses(): void {
 const AGAIN_MS = 500
 
 /**
- * If Enter or Space closes a dialog, a second or a long press would reach the terminal below it, and could answer the
+ * If Enter or Space closes a dialog or a menu, a second or a long press would reach the terminal below it, and could answer the
  * question of an agent. So it is ignored there, until another key or a moment later.
  */
 export function ignoreSecondAnswers(): void {
@@ -55,7 +55,7 @@ export function ignoreSecondAnswers(): void {
     const target = event.target as Element
     const isAgain = last.isAnswer && key === last.key && (repeat || time - last.time < AGAIN_MS)
     const isBlind = isAgain && target.matches('.xterm-helper-textarea')
-    const isAnswer = /^(Enter| )$/.test(key) && target.closest('[role=dialog]') !== null
+    const isAnswer = /^(Enter| )$/.test(key) && target.closest('[role=dialog], [role=menu]') !== null
     last = { key, isAnswer: isBlind || isAnswer, time }
     if (!isBlind) return
     event.preventDefault()

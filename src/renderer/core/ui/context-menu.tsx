@@ -5,9 +5,10 @@ import { cn } from './cn.ts'
 import { DropdownMenuItem, DropdownMenuSeparator, MENU } from './dropdown-menu.tsx'
 import type { PartProps } from './part.ts'
 import { LAYER, type Placement } from './popup.ts'
+import { useQuickReturn } from './use-quick-return.ts'
 
-export function ContextMenu(props: ComponentProps<typeof BaseContextMenu.Root>) {
-  return <BaseContextMenu.Root {...props} />
+export function ContextMenu({ onOpenChange, ...props }: ComponentProps<typeof BaseContextMenu.Root>) {
+  return <BaseContextMenu.Root {...props} onOpenChange={useQuickReturn(onOpenChange, 'before')} />
 }
 
 export function ContextMenuTrigger({ className, ...props }: PartProps<typeof BaseContextMenu.Trigger>) {

@@ -5,6 +5,7 @@ import { Children, type ComponentProps, type ReactNode } from 'react'
 import { cn } from './cn.ts'
 import type { PartProps } from './part.ts'
 import { GROUP_LABEL, ITEM, ITEM_MARK, LAYER, POPUP, type Placement } from './popup.ts'
+import { useQuickReturn } from './use-quick-return.ts'
 
 /** A menu that is higher than the window scrolls. */
 export const MENU = cn(POPUP, 'max-h-(--available-height) overflow-x-hidden overflow-y-auto p-1')
@@ -23,8 +24,8 @@ interface MenuItemOptions {
   inset?: boolean
 }
 
-export function DropdownMenu(props: ComponentProps<typeof Menu.Root>) {
-  return <Menu.Root {...props} />
+export function DropdownMenu({ onOpenChange, ...props }: ComponentProps<typeof Menu.Root>) {
+  return <Menu.Root {...props} onOpenChange={useQuickReturn(onOpenChange, 'trigger')} />
 }
 
 export function DropdownMenuTrigger(props: PartProps<typeof Menu.Trigger>) {

@@ -1,0 +1,43 @@
+import { useRef } from 'react'
+
+import { modalStore } from '../modals/index.ts'
+
+interface ChangeDetails {
+  isCanceled: boolean
+  trigger: Element | undefined
+}
+
+/** Where the focus was before each menu that has opened a dialog. */
+const openers = new WeakMap<Element, Element>()
+
+/** Returns the focused element, or for a menu that gives way to a dialog what had the focus before. */
+export function findOpener(): Element {
+  const holder = document.activeElement ?? document.body
+  const menu = holder.closest('[role=menu]')
+  return (menu && openers.get(menu)) ?? holder
+}
+
+/**
+ * Returns the focus from a menu at once: to its trigger, or for a context menu to where it was before. By default it comes
+ * back when the menu has faded out, and keys before that would be lost.
+ */
+export function useQuickReturn<Details extends ChangeDetails>(
+  onOpenChange: ((isOpen: boolean, details: Details) => void) | undefined,
+  to: 'trigger' | 'before',
+) {
+  const opener = useRef<Element>(undefined)
+  return (isOpen: boolean, details: Details) => {
+    onOpenChange?.(isOpen, details)
+    if (details.isCanceled) return
+    const holder = document.activeElement ?? document.body
+    if (isOpen) {
+      opener.current = (to === 'trigger' && details.trigger) || holder
+      return
+    }
+    const [menu, { current: element }] = [holder.closest('[role=menu]'), opener]
+    if (!menu || !(element instanceof HTMLElement)) return
+    // Until the dialog has the focus, no key may reach an agent below it.
+    if (modalStore.isOpen && !element.closest('[role=dialog]')) openers.set(menu, element)
+    else element.focus({ preventScroll: true })
+  }
+}
