@@ -100,6 +100,21 @@ test('keys that type are left to fields and the code editor, and all others work
   }
 })
 
+test('who waits for a terminal can already press its keys, which mean nothing elsewhere', () => {
+  render(page())
+  toggleDrawer.mockClear()
+  const keys = { key: 'J', keyCode: 74, ctrlKey: true, shiftKey: true }
+  const prompt = screen.getByLabelText('Prompt')
+  prompt.focus()
+  fireEvent.keyDown(prompt, keys)
+  expect(toggleDrawer).not.toHaveBeenCalled()
+  prompt.blur()
+  fireEvent.keyDown(document.body, keys)
+  expect(toggleDrawer).toHaveBeenCalledOnce()
+  fireEvent.keyDown(document.body, { ...keys, shiftKey: false })
+  expect(toggleDrawer).toHaveBeenCalledTimes(2)
+})
+
 test('the palette is opened with the current project and task', () => {
   render(page())
   const asked = () => {
