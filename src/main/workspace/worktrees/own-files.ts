@@ -26,6 +26,12 @@ export async function hashFiles(git: GitRunner, folder: string, paths: string[])
   return files
 }
 
+/** For a question about many files that fails if it can't be answered for one of them. */
+export function halve<T>(list: T[]): [T[], T[]] {
+  const middle = Math.ceil(list.length / 2)
+  return [list.slice(0, middle), list.slice(middle)]
+}
+
 /** New files that Finder and Explorer have written into the folders that they have shown, in git's short status. */
 const BY_FILE_MANAGERS = /^\?\? (.*\/)?(\.DS_Store|Thumbs\.db|desktop\.ini)$/is
 
@@ -49,13 +55,19 @@ export class OwnFiles {
 
   /** Whether the path has a file that the program put there, with its content unchanged. */
   async has(worktree: string, path: string): Promise<boolean> {
-    return this.#isIn((await this.#read()).known, worktree, path)
+    return (await this.#findUnknown((await this.#read()).known, worktree, [path])) === undefined
   }
 
-  async #isIn(known: Set<string>, worktree: string, path: string): Promise<boolean> {
-    // A deleted file has no hash, and counts as a change.
-    const [file] = await this.describe(worktree, [path]).catch(() => [])
-    return file !== undefined && known.has(lineOf(file))
+  /** Returns one of these files that is not as the program has put it there. Runs few gits, however many files it are. */
+  async #findUnknown(known: Set<string>, worktree: string, paths: string[]): Promise<string | undefined> {
+    try {
+      return (await this.describe(worktree, paths)).find(file => !known.has(lineOf(file)))?.path
+    } catch {
+      // A deleted file has no hash, and counts as a change.
+      if (paths.length === 1) return paths[0]
+      const [first, second] = halve(paths)
+      return (await this.#findUnknown(known, worktree, first)) ?? this.#findUnknown(known, worktree, second)
+    }
   }
 
   /** The paths and hashes of files in a worktree. Throws when one is missing. */
@@ -103,10 +115,9 @@ export class OwnFiles {
 
   async #findForeign(worktree: string, changes: string[]): Promise<string | undefined> {
     const { known, paths } = await this.#read()
-    const foreign = changes.find(path => !paths.includes(path))
-    if (foreign !== undefined) return foreign
-    const areKnown = await Promise.all(changes.map(path => this.#isIn(known, worktree, path)))
-    return changes.find((_, index) => !areKnown[index])
+    const foreign = changes.find(path => !paths.has(path))
+    if (foreign !== undefined || changes.length === 0) return foreign
+    return this.#findUnknown(known, worktree, changes)
   }
 
   /** Lists all files that may be work, in the whole worktree or only among `within`. */
@@ -123,7 +134,7 @@ export class OwnFiles {
     const changes = splitNul(status.stdout)
       .filter(entry => !BY_FILE_MANAGERS.test(entry))
       .map(entry => entry.slice('XY '.length))
-    const looked = new Set([...paths.filter(path => within.length === 0 || within.includes(path)), ...precious])
+    const looked = new Set([...paths].filter(path => within.length === 0 || within.includes(path)).concat(precious))
     for (const batch of inBatches([...looked])) {
       const ignored = ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--', ...batch]
       // Only exact matches, since a folder would stand for all files in it.
@@ -132,11 +143,11 @@ export class OwnFiles {
     return changes
   }
 
-  async #read(): Promise<{ known: Set<string>; paths: string[] }> {
+  async #read(): Promise<{ known: Set<string>; paths: Set<string> }> {
     const known = new Set(await this.#tools.host.readLinesAbsolute(this.#list))
     const paths = new Set([...known].map(line => line.slice(line.indexOf(' ') + 1)))
     paths.delete('')
-    return { known, paths: [...paths] }
+    return { known, paths }
   }
 }
 

@@ -13,7 +13,7 @@ import {
   type GitRunner,
 } from '../git/index.ts'
 import type { Tools } from './file-lookup.ts'
-import { hashFiles, type OwnFile } from './own-files.ts'
+import { halve, hashFiles, type OwnFile } from './own-files.ts'
 
 interface Search {
   patterns: string[]
@@ -92,7 +92,9 @@ async function hashReadableFiles(git: GitRunner, folder: string, paths: string[]
     return await hashFiles(git, folder, paths)
   } catch (error) {
     // An unreadable file must not prevent copying the others.
-    if (paths.length > 1) return (await Promise.all(paths.map(path => hashReadableFiles(git, folder, [path])))).flat()
+    if (paths.length > 1) {
+      return (await Promise.all(halve(paths).map(half => hashReadableFiles(git, folder, half)))).flat()
+    }
     log.warn('A file cannot be copied to new worktrees', { folder, path: paths[0], error: String(error) })
     return []
   }

@@ -671,6 +671,30 @@ describe('files that a new worktree gets', () => {
     ).toEqual(['.env', '.env.folder', '.env.folder/a.txt', '.env.z'])
   })
 
+  test('can be many, and need only a few gits even if one of them is missing or can not be read', async () => {
+    expectLogged(/A file cannot be copied to new worktrees/)
+    const names = Array.from({ length: 100 }, (_, index) => `.env.${index}`)
+    repository.write(Object.fromEntries(names.map(name => [name, name])))
+    repository.write({ '.tolvan.json': '{ "preservePatterns": [".env*"] }' })
+    let count = 0
+    const around: Options['around'] = exec => async (command, args, options) => {
+      if (args?.includes('hash-object')) {
+        count++
+        if (args.includes('.env.50') && args.includes(repository.path)) throw new Error('Permission denied')
+      }
+      return exec(command, args, options)
+    }
+    const { worktrees: counted } = await open('app', repository, undefined, { around })
+    const folder = await make('fix', counted)
+    expect(readdirSync(folder).filter(name => name.startsWith('.env'))).toHaveLength(99)
+    rmSync(join(folder, '.env.70'))
+    expect(await counted.removeWorktree(folder)).toBe('gone')
+    const changed = await make('changed', counted)
+    write(join(changed, '.env.70'))
+    expect(await counted.findUnsavedWork(changed)).toBe('changes in .env.70')
+    expect(count).toBeLessThan(60)
+  })
+
   test('are found although a pattern takes years, and then a worktree counts as work', async () => {
     expectLogged(/Files cannot be copied.*takes too long/s, /failed to remove a worktree.*takes too long/s)
     const folder = await make('fix')
