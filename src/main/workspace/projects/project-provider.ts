@@ -2,6 +2,7 @@ import type { FetchError, RemoteState } from '#shared/git.ts'
 import type { Project } from '#shared/projects.ts'
 import type { Result } from '#shared/result.ts'
 
+import { KV } from '../../core/kv/index.ts'
 import type { IExecutionContext } from '../../host/exec/index.ts'
 import type { IFileSystem } from '../../host/fs/index.ts'
 import type { GitService } from '../git/index.ts'
@@ -9,7 +10,7 @@ import type { ProjectSettingsProvider } from '../project-config/index.ts'
 import { GitFetchService, GitRepositoryService } from '../repository/index.ts'
 import { findOccupant, isHeldBackFolder } from '../tasks/index.ts'
 import { hasGitHubToken, type Folder, type OpenProject, type WorkspaceType } from '../workspaces/index.ts'
-import { WorktreeService, type WorktreeHost } from '../worktrees/index.ts'
+import { WorktreeService, type FolderSet, type WorktreeHost } from '../worktrees/index.ts'
 
 interface Parts {
   project: Project
@@ -21,6 +22,18 @@ interface Parts {
   findPools: () => Promise<string[]>
   worktreePools: string[]
   worktreeHost: WorktreeHost
+}
+
+const unused = new KV<Record<string, true>>('unused-worktrees')
+
+/** Stored, since people also restart the program when a connection was lost. */
+function unusedWorktrees({ machine }: WorktreeHost): FolderSet {
+  const keyOf = (folder: string) => `${machine}:${folder}`
+  return {
+    has: folder => unused.get(keyOf(folder)) !== null,
+    add: folder => unused.set(keyOf(folder), true),
+    delete: folder => unused.del(keyOf(folder)),
+  }
 }
 
 /** An open project with its services, on this machine or on an SSH host. */
@@ -65,6 +78,7 @@ export class ProjectProvider implements OpenProject {
       host,
       findOccupant,
       isHeldBack: isHeldBackFolder,
+      unused: unusedWorktrees(host),
     }
     this.worktreeService = new WorktreeService(worktrees)
     this.gitFetchService = new GitFetchService(git, hasGitHubToken, this.repository)

@@ -23,6 +23,7 @@ import { freshDatabase } from '../../core/db/testing.ts'
 import { events } from '../../core/events/index.ts'
 import { appSettingsService, providerOverrideSettings } from '../../core/settings/index.ts'
 import { editorBufferService } from '../../host/editor-buffers/index.ts'
+import { LocalExecutionContext } from '../../host/exec/index.ts'
 import { prQueryService } from '../../integrations/pull-requests/index.ts'
 import { gitController } from '../../requests/git/index.ts'
 import {
@@ -117,6 +118,35 @@ test('a new task has a branch, a folder and an agent, and is live at once', asyn
   expect(live).toEqual({ path: await tasks.getTaskPath('login'), workspaceId: `local:${project.id}:branch:${branch}` })
   expect(new TestRepository(live.path).git('branch', '--show-current')).toBe(branch)
   expect(told).toEqual(['created login'])
+})
+
+test('a task whose set-up was interrupted has all its files after a restart, but none that were deleted since', async () => {
+  expectLogged(/TaskManager: failed to provision task/)
+  allowLogged(/A file cannot be copied/, /failed to copy preserved files/, /cannot go on in its former folder/)
+  repository.write({ '.env': 'KEY=1' })
+  const exec = LocalExecutionContext.prototype.exec
+  let isLost = false
+  const losing = vi.spyOn(LocalExecutionContext.prototype, 'exec').mockImplementation(async function (
+    this: LocalExecutionContext,
+    ...command
+  ) {
+    const result = isLost ? undefined : await exec.apply(this, command)
+    isLost ||= command[1]?.slice(0, 2).join(' ') === 'worktree add'
+    if (!result || isLost) throw new Error('The connection was lost')
+    return result
+  })
+  expect(await tasks.createTask(newTask('fix'))).toMatchObject({ success: false })
+  losing.mockRestore()
+  const reopen = async () => {
+    await projectManager.closeProject(project.id)
+    await open(project)
+    return (await tasks.provisionTask('fix')).path
+  }
+  const file = join(await reopen(), '.env')
+  expect(readFileSync(file, 'utf8')).toBe('KEY=1')
+  rmSync(file)
+  await reopen()
+  expect(existsSync(file)).toBe(false)
 })
 
 test('a task whose branch cannot be created leaves nothing behind, and does not touch the work of others', async () => {

@@ -24,11 +24,13 @@ export async function provisionLocalTask(provisioning: Provisioning): Promise<Pr
   const context = { task, path, project, resolveEnv, sharesRepository: true, logPrefix }
   const workspace = await workspaceRegistry.acquire(id, projectId, createWorkspaceFactory(id, type, context), place)
 
-  return startSessions({ ...provisioning, task }, workspace, async () =>
+  const live = await startSessions({ ...provisioning, task }, workspace, async () =>
     type.kind === 'local'
       ? { worktreeGitDir: await workspace.git.getWorktreeGitDir() }
       : { sshConnectionId: type.connectionId },
   )
+  project.worktreeService.noteUse(place)
+  return live
 }
 
 interface WorkDir {

@@ -18,7 +18,7 @@ import { dirname, join } from 'node:path'
 
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 
-import { expectLogged } from '../../../../tests/support/logs.ts'
+import { allowLogged, expectLogged } from '../../../../tests/support/logs.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { openProject } from '../../../../tests/support/worktree-project.ts'
 import type { FindOccupant } from './worktree-pool.ts'
@@ -693,6 +693,28 @@ describe('files that a new worktree gets', () => {
     write(join(changed, '.env.70'))
     expect(await counted.findUnsavedWork(changed)).toBe('changes in .env.70')
     expect(count).toBeLessThan(60)
+  })
+
+  test('are added later if the connection was lost before, but not once somebody has worked there', async () => {
+    // They are looked up while git makes the worktree, so the loss can end both.
+    allowLogged(/A file cannot be copied to new worktrees/, /failed to copy preserved files/)
+    repository.write({ '.env': 'KEY=1' })
+    let isLost = false
+    const around: Options['around'] = exec => async (command, args, options) => {
+      const result = isLost ? undefined : await exec(command, args, options)
+      isLost ||= args?.[0] === 'worktree' && args[1] === 'add'
+      if (!result || isLost) throw new Error('The connection was lost')
+      return result
+    }
+    const { worktrees: distant } = await open('app', repository, undefined, { around })
+    expect(await distant.checkoutBranchWorktree(main, 'fix')).toMatchObject({ success: false })
+    isLost = false
+    const folder = await make('fix', distant)
+    expect(readdirSync(folder)).toContain('.env')
+    distant.noteUse(folder)
+    rmSync(join(folder, '.env'))
+    await make('fix', distant)
+    expect(readdirSync(folder)).not.toContain('.env')
   })
 
   test('are found although a pattern takes years, and then a worktree counts as work', async () => {
