@@ -90,11 +90,14 @@ async function planNewBranch(
 ): Promise<Result<BranchPlan, CreateTaskError>> {
   const { repository } = project
   const { name, from } = branch
-  await taskRemovals.carryOutFor(project, name)
   // Checked before the task is stored, since deleting a task also deletes the branch that it calls its own.
+  const isTakenBranch = async () => {
+    await taskRemovals.carryOutFor(project, name)
+    return repository.hasBranch(name)
+  }
   const [isStrangers, isTaken, publishTo] = await Promise.all([
     isStrangersAnswer,
-    repository.hasBranch(name),
+    isTakenBranch(),
     isPublished ? repository.findPublishingRemote() : undefined,
   ])
   if (isTaken) {
