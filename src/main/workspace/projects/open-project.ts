@@ -88,15 +88,14 @@ async function createSshProvider(project: SshProject): Promise<ProjectProvider> 
     const defaultBranch = readDefaultBranch(project, folder.git)
     const settings = new SshProjectSettingsProvider(folder.fs, defaultBranch, rootFs, project.path, folder.ctx)
     const worktreeHost = new SshWorktreeHost(rootFs, folder.ctx, connectionId)
-    const makePool = async (directories: string[]) => {
-      const pools = directories.map(directory => posix.join(directory, getPoolFolderName(project)))
-      await worktreeHost.mkdirAbsolute(pools[0]!).catch((error: unknown) => {
+    const preparePools = async (directories: string[]) => {
+      await worktreeHost.mkdirAbsolute(directories[0]!).catch((error: unknown) => {
         if (!proxy.isConnected) throw error
         warnOfPool(project, error)
       })
-      return pools
+      return directories.map(directory => posix.join(directory, getPoolFolderName(project)))
     }
-    const findPools = async () => makePool(await findWorktreeDirectories(project, settings))
+    const findPools = async () => preparePools(await findWorktreeDirectories(project, settings))
     // All asked at once, since a distant host takes long to answer.
     const gitFolder = findGitFolder(folder.ctx)
     const questions = Promise.all([
@@ -112,7 +111,7 @@ async function createSshProvider(project: SshProject): Promise<ProjectProvider> 
     await gitFolder
     const [directories, leftSessions] = await questions
     const [worktreePools] = await Promise.all([
-      makePool(directories),
+      preparePools(directories),
       killTmuxSessions(openMachine(type), leftSessions),
     ])
     return new ProjectProvider({ project, type, folder, settings, findPools, worktreePools, worktreeHost })

@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -219,6 +219,18 @@ test('a project on a host opens without a place for new worktrees, and else says
   // Only then does the project open by itself as soon as the host answers again.
   vi.spyOn(sshConnectionManager, 'getConnectionState').mockReturnValueOnce('silent')
   expect(await projects.openProject(id)).toMatchObject({ error: { type: 'ssh-disconnected', connectionId: 'host' } })
+})
+
+test('nobody else can read the worktrees of a private project on a host, wherever they are', async () => {
+  saveConnection('host')
+  chmodSync(repository.path, 0o700)
+  const directory = join(folder, 'worktrees')
+  repository.write({ '.tolvan.json': JSON.stringify({ worktreeDirectory: directory }) })
+  const { id } = await projects.createSshProject({ name: 'Far', path: repository.path, connectionId: 'host' })
+  const main = { type: 'local', branch: 'main' } as const
+  const made = await projectManager.getProject(id)!.worktreeService.checkoutBranchWorktree(main, 'fix')
+  expect(made).toEqual({ success: true, data: join(directory, 'Far/fix') })
+  expect(statSync(join(directory, 'Far')).mode & 0o777).toBe(0o700)
 })
 
 test('a project’s name, picture and tags can change', async () => {

@@ -313,17 +313,12 @@ export class WorktreePool {
   }
 
   async #makeAround(folder: string, pool: string): Promise<void> {
-    if (!(await this.#files.exists(pool))) await this.#makePool(pool)
+    const [isThere, project] = await Promise.all([this.#files.exists(pool), this.#host.statAbsolute(this.#repoPath)])
     await this.#host.mkdirAbsolute(this.#files.paths.dirname(folder))
-  }
-
-  /** Worktrees hold the same files as the project, so nobody may read them who can't read its folder. */
-  async #makePool(pool: string): Promise<void> {
-    await this.#host.mkdirAbsolute(pool)
-    // Some SSH hosts do not send it.
-    const mode = (await this.#host.statAbsolute(this.#repoPath))?.mode
-    if (!mode) return
-    const permissions = ((mode & 0o777) | 0o700).toString(8)
+    // Some SSH hosts do not send the mode.
+    if (isThere || !project?.mode) return
+    // Worktrees hold the same files as the project, so nobody may read them who can't read its folder.
+    const permissions = ((project.mode & 0o777) | 0o700).toString(8)
     await this.#tools.ctx.exec('chmod', [permissions, pool]).catch((error: unknown) => {
       // Windows has no such command.
       if (!(error instanceof ExecError)) throw error
