@@ -48,6 +48,7 @@ export interface RemoteSettings {
 const TAG_RULE = KEEP_TAGS[0].toLowerCase()
 const OF_REMOTES = `remote\\..*\\.(url|fetch|${ADDED}|${ADDED_BY_EDITOR}|${COLLEAGUE}|${TAG_RULE})|${BRANCH_BY_JETBRAINS}.*\\.remote`
 const ofBranch = (branch: string) => `branch\\.${branch.replace(/[.$|()+{}]/g, '[$&]')}\\.[^.]*`
+const OF_ALL_BRANCHES = 'branch\\..*'
 
 /** The names and values of all settings that match one of these expressions. */
 async function readSettings(git: GitRunner, ...wanted: string[]): Promise<[name: string, value: string][]> {
@@ -67,7 +68,14 @@ export interface BranchOrigin {
 
 export async function readOrigin(git: GitRunner, branch: string): Promise<BranchOrigin> {
   const settings = await readSettings(git, OF_REMOTES, ofBranch(branch))
-  return { own: parseBranch(settings, branch), remotes: parseRemotes(settings) }
+  return { own: parseBranch(new Map(settings), branch), remotes: parseRemotes(settings) }
+}
+
+/** The same for all branches at once. */
+export async function readOrigins(git: GitRunner): Promise<(branch: string) => BranchOrigin> {
+  const settings = await readSettings(git, OF_REMOTES, OF_ALL_BRANCHES)
+  const [values, remotes] = [new Map(settings), parseRemotes(settings)]
+  return branch => ({ own: parseBranch(values, branch), remotes })
 }
 
 export async function readRemoteSettings(git: GitRunner): Promise<RemoteSettings[]> {
@@ -155,11 +163,10 @@ interface BranchSettings extends BranchMarks {
 }
 
 export async function readBranchSettings(git: GitRunner, branch: string): Promise<BranchSettings> {
-  return parseBranch(await readSettings(git, ofBranch(branch)), branch)
+  return parseBranch(new Map(await readSettings(git, ofBranch(branch))), branch)
 }
 
-function parseBranch(settings: [string, string][], branch: string): BranchSettings {
-  const values = new Map(settings)
+function parseBranch(values: Map<string, string>, branch: string): BranchSettings {
   const get = (key: string) => values.get(`branch.${branch}.${key}`) ?? ''
   return { request: get(REQUEST), isStrangers: get(STRANGER) === 'true', remote: get('remote'), followed: get('merge') }
 }
