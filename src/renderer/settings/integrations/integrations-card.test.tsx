@@ -1,7 +1,7 @@
 import { QueryClientProvider } from '@tanstack/react-query'
-import { fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import type { ReactNode } from 'react'
-import { expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 
 import { ISSUE_PROVIDER_CAPABILITIES } from '#shared/issues.ts'
 
@@ -11,6 +11,11 @@ import { Dialog } from '../../core/ui/index.ts'
 import { IntegrationsProvider } from './index.ts'
 import { IntegrationsCard } from './integrations-card.tsx'
 import { IntegrationSetupModal } from './setup-dialog.tsx'
+
+beforeEach(() => {
+  cleanup()
+  queryClient.clear()
+})
 
 const renderCard = (more?: ReactNode) =>
   render(
@@ -70,4 +75,23 @@ test('a slow tracker can be cancelled in its dialog and in the list, and nothing
   }
   expect(onClose).toHaveBeenCalledTimes(1)
   expect(main.asked('issues.cancelConnecting')).toEqual([['linear'], ['linear']])
+})
+
+test('a tracker counts as connected once it has accepted the key, however long it takes to tell more', async () => {
+  const main = connectMainProcess({
+    'issues.checkConnection': provider => ({ connected: false, capabilities: ISSUE_PROVIDER_CAPABILITIES[provider] }),
+    'linear.saveToken': () => ({ success: true }),
+  })
+  const onSuccess = vi.fn<() => void>()
+  renderCard(
+    <Dialog open>
+      <IntegrationSetupModal integration="linear" onSuccess={onSuccess} onClose={() => {}} />
+    </Dialog>,
+  )
+  fireEvent.change(await screen.findByLabelText('Linear API key'), { target: { value: 'key' } })
+  const status = main.hold('issues.checkConnection')
+  fireEvent.click(await screen.findByRole('button', { name: 'Connect' }))
+  await screen.findByRole('button', { name: 'Disconnect Linear' })
+  await waitFor(() => expect(onSuccess).toHaveBeenCalledTimes(1))
+  status.release()
 })

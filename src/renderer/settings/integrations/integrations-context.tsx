@@ -45,21 +45,23 @@ export function IntegrationsProvider({ children }: { children: ReactNode }) {
   })
 
   const change = useCallback(
-    async (tracker: TrackerType, send: () => Promise<{ success: boolean; error?: string }>) => {
+    async (tracker: TrackerType, connected: boolean, send: () => Promise<{ success: boolean; error?: string }>) => {
       // Cached issues may belong to the previous account.
       const readAgain = () =>
-        cache.invalidateQueries({
+        void cache.invalidateQueries({
           predicate: ({ queryKey: [what, provider] }) => String(what).startsWith('issues:') && provider === tracker,
         })
       setBusy(before => [...before, tracker])
       try {
         const { success, error } = await send()
         if (!success) throw new Error(error || 'Failed to connect.')
-        await readAgain()
-      } catch (error) {
-        void readAgain()
-        throw error
+        // Reading the status asks the tracker once more. Nobody has to wait for that, or could still cancel then.
+        cache.setQueryData<IssueConnectionStatus>(
+          ['issues:connection-status', tracker],
+          status => status && { connected, capabilities: status.capabilities },
+        )
       } finally {
+        readAgain()
         setBusy(before => before.toSpliced(before.indexOf(tracker), 1))
       }
     },
@@ -71,7 +73,7 @@ export function IntegrationsProvider({ children }: { children: ReactNode }) {
       const attempt = new AbortController()
       attempts.current.set(tracker, attempt)
       try {
-        await change(tracker, () => TRACKERS[tracker].connect(credentials))
+        await change(tracker, true, () => TRACKERS[tracker].connect(credentials))
         return true
       } catch (error) {
         if (attempt.signal.aborted) return false
@@ -91,7 +93,7 @@ export function IntegrationsProvider({ children }: { children: ReactNode }) {
       isBusy: tracker => busy.includes(tracker),
       connect,
       cancel,
-      disconnect: tracker => change(tracker, TRACKERS[tracker].disconnect),
+      disconnect: tracker => change(tracker, false, TRACKERS[tracker].disconnect),
     }),
     [connections, busy, change, connect, cancel],
   )
