@@ -1,6 +1,6 @@
 import { useRef, useState, type FormEvent } from 'react'
 
-import { useSubmission } from '../../core/modal-host/index.ts'
+import { useDraft, useSubmission } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import {
   Alert,
@@ -21,7 +21,8 @@ import { useCreateWebhook } from './use-automations.ts'
 
 /** Creates a webhook. */
 export function WebhookModal({ onSuccess, onClose }: ModalProps<'webhookModal'>) {
-  const [name, setName] = useState('')
+  const { draft, change, discard } = useDraft('webhook', { name: '' })
+  const { name } = draft
   const [isMissing, setMissing] = useState(false)
   const input = useRef<HTMLInputElement>(null)
   const { mutateAsync: create } = useCreateWebhook()
@@ -35,7 +36,11 @@ export function WebhookModal({ onSuccess, onClose }: ModalProps<'webhookModal'>)
       return
     }
     void submit(async () => {
-      await create({ name: name.trim() })
+      const bringBack = discard()
+      await create({ name: name.trim() }).catch((reason: unknown) => {
+        bringBack()
+        throw reason
+      })
       onSuccess()
     })
   }
@@ -55,7 +60,7 @@ export function WebhookModal({ onSuccess, onClose }: ModalProps<'webhookModal'>)
               placeholder="e.g. GitHub PR opened"
               value={name}
               onChange={event => {
-                setName(event.target.value)
+                change({ name: event.target.value })
                 setMissing(false)
               }}
             />
@@ -69,7 +74,14 @@ export function WebhookModal({ onSuccess, onClose }: ModalProps<'webhookModal'>)
         )}
       </DialogContentArea>
       <DialogFooter lang="pt-BR">
-        <Button variant="outline" onClick={onClose}>
+        <Button
+          variant="outline"
+          disabled={isSubmitting}
+          onClick={() => {
+            discard()
+            onClose()
+          }}
+        >
           Cancelar
         </Button>
         <ConfirmButton disabled={isSubmitting} onClick={() => save()}>

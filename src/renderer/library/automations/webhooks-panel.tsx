@@ -10,7 +10,7 @@ import { PageHeader } from '../../parts/page/index.ts'
 import { useIsKeptHere } from '../../settings/account/index.ts'
 import { CreateButton, ItemList, ItemRow, ItemSkeleton, ListTools, PictureTile } from '../item-list/index.ts'
 import { LoadFailure } from './load-failure.tsx'
-import { useDeleteWebhook, useRegenerateWebhookToken, useWebhooks } from './use-automations.ts'
+import { useDeleteWebhook, useIsCreatingWebhook, useRegenerateWebhookToken, useWebhooks } from './use-automations.ts'
 
 /** Enough to recognise the service, but without the secret part at the end. */
 const SHOWN_LENGTH = 38
@@ -19,6 +19,7 @@ const create = () => showModal('webhookModal', {})
 
 export function WebhooksPanel() {
   const { data: webhooks = [], isPending, isSuccess, error, refetch } = useWebhooks()
+  const isCreating = useIsCreatingWebhook()
   const isKeptHere = useIsKeptHere()
   const [search, setSearch] = useState('')
   const [revealed, setRevealed] = useState<string[]>([])
@@ -65,7 +66,7 @@ export function WebhooksPanel() {
         </p>
       )}
       <ListTools search={search} onSearch={setSearch} placeholder="Search webhooks…">
-        <CreateButton label="Create" onClick={create} />
+        <CreateButton label="Create" disabled={isCreating} onClick={create} />
       </ListTools>
       {list()}
     </>
