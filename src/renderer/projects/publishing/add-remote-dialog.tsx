@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite'
 import { useRef, useState } from 'react'
 
-import { ModalLayout, useSubmission } from '../../core/modal-host/index.ts'
+import { doOnce, ModalLayout, useSubmission } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import {
   ConfirmButton,
@@ -49,11 +49,8 @@ export const AddRemoteModal = observer(
           : { kind: 'create', name: name.trim(), owner: owner ?? '', isPrivate: visibility === 'private' }
       const repository = getRepositoryStore(projectId)
       void submit(async () => {
-        await publishToRemote(
-          { projectId, workspaceId, branchName, sourceBranch, repository },
-          remote,
-          progress.current,
-        )
+        const target = { projectId, workspaceId, branchName, sourceBranch }
+        await doOnce({ ...target, remote }, () => publishToRemote({ ...target, repository }, remote, progress.current))
         onSuccess()
       })
     }

@@ -89,6 +89,27 @@ test('the first remote also gets the branches to merge into, and a retry continu
   expect(main.asked('git.publishBranch').map(([, , branch]) => branch)).toEqual(['main', 'develop', 'work'])
 })
 
+test('who closes the dialog and confirms it again waits for the repository that is being created', async () => {
+  main.answers['repository.fetch'] = () => ok()
+  const before = main.asked('github.createRepository').length
+  const creation = main.hold('github.createRepository')
+  const open = () =>
+    showModal('addRemoteModal', { projectId: 'p', projectName: 'shop', workspaceId: 'w', branchName: 'work' })
+  const confirm = async () => {
+    await vi.waitFor(() => expect(button(/Create & Publish/).disabled).toBe(false))
+    fireEvent.click(button(/Create & Publish/))
+    await screen.findByText('Adding...')
+  }
+  show(open)
+  await confirm()
+  act(() => modalStore.closeModal())
+  act(open)
+  await confirm()
+  creation.release()
+  await vi.waitFor(() => expect(modalStore.isOpen).toBe(false))
+  expect(main.asked('github.createRepository')).toHaveLength(before + 1)
+})
+
 test('an address that does not answer is never stored as a remote', async () => {
   main.answers['repository.checkAddress'] = () => err({ type: 'git_error', message: 'repository not found' })
   main.answers['repository.fetch'] = () => ok()
