@@ -196,6 +196,19 @@ describe('the sign-in by a code', () => {
     expect(emitted.at(-1)).toEqual(['github:auth:error', { error: 'device_flow_error', message }])
   })
 
+  test('can be cancelled until GitHub has said who the person is', async () => {
+    ghSays('exit 1')
+    const answer = Promise.withResolvers<'as usual'>()
+    github.disturb('GET /user', answer.promise)
+    const signIn = service.startDeviceFlowAuth()
+    github.answerSignIn((await codeShown()).userCode, { access_token: github.addUser('ada') })
+    await github.request(({ path }) => path === '/user')
+    service.cancelAuth()
+    answer.resolve('as usual')
+    expect(await signIn).toEqual({ success: false, error: 'Auth cancelled' })
+    expect(await service.getToken()).toBeNull()
+  })
+
   test('does not begin where GitHub refuses it', async () => {
     const error_description = 'Device Flow must be explicitly enabled for this App'
     github.disturb('POST /login/device/code', { body: { error: 'device_flow_disabled', error_description } })

@@ -210,8 +210,7 @@ export class GitHubConnectionServiceImpl {
       })
       signIn.signal.throwIfAborted()
       if (typeof accessToken !== 'string' || !accessToken) throw new Error('No access token in response')
-      await this.storeToken(accessToken)
-      return { success: true, user: (await this.getUserInfo(accessToken)) ?? undefined }
+      return { success: true, user: (await this.#accept(accessToken, signIn.signal)) ?? undefined }
     } catch (error) {
       if (signIn.signal.aborted) return CANCELLED
       log.warn('GitHub OAuth flow failed:', errorMessage(error))
@@ -234,8 +233,15 @@ export class GitHubConnectionServiceImpl {
     const onCode = (code: GitHubDeviceCode) => events.emit(githubAuthDeviceCodeChannel, code)
     const token = await requestDeviceToken({ clientId, scopes: SCOPES, onCode, signal })
     signal.throwIfAborted()
+    return this.#accept(token, signal)
+  }
+
+  /** Stores the token of a sign-in last, since the person can cancel as long as they see no end. */
+  async #accept(token: string, signal: AbortSignal): Promise<GitHubUser | null> {
+    const user = await this.getUserInfo(token)
+    signal.throwIfAborted()
     await this.storeToken(token)
-    return this.getUserInfo(token)
+    return user
   }
 
   /** Reads the sign-in of `gh` again, so that it works at once after the person has followed the advice below. */

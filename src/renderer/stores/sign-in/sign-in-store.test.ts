@@ -19,11 +19,18 @@ test('after a sign-in the session is read again, even if it was just being read'
   const signedIn = store.signIn(async () => ({ success: true }))
   answers[0]?.({ user: null })
   await vi.waitFor(() => expect(answers).toHaveLength(2))
-  expect(store.attempt).toEqual({ phase: 'signing-in' })
+  expect(store.attempt).toMatchObject({ phase: 'signing-in' })
   answers[1]?.({ user: 'ada' })
   expect(await signedIn).toBe(true)
   expect(store.attempt).toEqual({ phase: 'signed-in' })
   expect(store.session.data).toEqual({ user: 'ada' })
+
+  // Who leaves once the service has accepted them has cancelled nothing.
+  const again = store.signIn(async () => ({ success: true }))
+  await vi.waitFor(() => expect(answers).toHaveLength(3))
+  expect(store.leave()).toBe(false)
+  answers[2]?.({ user: 'ada' })
+  expect(await again).toBe(true)
 })
 
 test('an attempt that the person has left does not change the next one', async () => {

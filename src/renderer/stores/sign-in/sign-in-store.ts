@@ -7,7 +7,10 @@ import { Resource } from '../../core/resource/index.ts'
 const STALE_AFTER_MS = 30_000
 
 /** How an attempt to sign in is going, or how it ended. */
-type SignInAttempt = { phase: 'signing-in' } | { phase: 'signed-in' } | { phase: 'failed'; message: string }
+type SignInAttempt =
+  | { phase: 'signing-in'; isAccepted?: true }
+  | { phase: 'signed-in' }
+  | { phase: 'failed'; message: string }
 
 /** A service that the person can sign in to: who is signed in, and how the latest attempt to sign in is going. */
 export class SignInStore<Session> {
@@ -47,13 +50,14 @@ export class SignInStore<Session> {
 
   /** `send` resolves at the end of the sign-in. Returns whether it succeeded, even if the person has left it. */
   async signIn(send: () => Promise<{ success: boolean; error?: string }>): Promise<boolean> {
-    const attempt: SignInAttempt = { phase: 'signing-in' }
+    const attempt: SignInAttempt & { phase: 'signing-in' } = { phase: 'signing-in' }
     const show = (next: SignInAttempt) => runInAction(() => (this.attempt = next))
     show(attempt)
     let end: SignInAttempt
     try {
       const { success, error } = await send()
       if (!success) throw new Error(error)
+      attempt.isAccepted = true
       await this.checkSession()
       end = { phase: 'signed-in' }
     } catch (error) {
@@ -63,9 +67,9 @@ export class SignInStore<Session> {
     return end.phase === 'signed-in'
   }
 
-  /** Forgets the attempt. Returns whether it was still under way. */
+  /** Forgets the attempt. Returns whether it can still be cancelled. */
   leave(): boolean {
-    const isUnderWay = this.attempt?.phase === 'signing-in'
+    const isUnderWay = this.attempt?.phase === 'signing-in' && !this.attempt.isAccepted
     this.attempt = null
     return isUnderWay
   }
