@@ -26,6 +26,11 @@ async function shows(expected: object): Promise<void> {
   await vi.waitFor(() => expect(mirror.updated.at(-1)).toMatchObject(expected))
 }
 
+/** A merge is shown before the pull request was read again. */
+async function hasReadAgain(number: number): Promise<void> {
+  await requests.refreshPullRequest(APP, number)
+}
+
 test('a pull request is opened, made ready and merged', async () => {
   const captured = vi.spyOn(telemetryService, 'capture')
   const params = { repositoryUrl: APP, head: 'topic', base: 'main', title: 'Topic', body: 'Text', draft: true }
@@ -56,6 +61,7 @@ test('a pull request is opened, made ready and merged', async () => {
   expect(mirror.github.requests.findLast(({ method }) => method === 'PUT')?.body).toMatchObject({
     merge_method: 'squash',
   })
+  await hasReadAgain(1)
 })
 
 test('what GitHub has done counts as done although its answer got lost, and nothing else does', async () => {
@@ -93,6 +99,17 @@ test('what GitHub has done counts as done although its answer got lost, and noth
   await shows({ status: 'merged' })
 })
 
+test('a merge is shown as soon as GitHub confirms it, however long it takes to read the pull request again', async () => {
+  mirror.app.add()
+  await requests.refreshPullRequest(APP, 1)
+  const { promise, resolve } = Promise.withResolvers<'as usual'>()
+  mirror.github.disturb('POST /graphql', promise)
+  await requests.mergePullRequest(APP, 1, { strategy: 'merge', commitHeadOid: 'head-1' })
+  expect(mirror.updated.at(-1)).toMatchObject({ identifier: '#1', status: 'merged' })
+  resolve('as usual')
+  await hasReadAgain(1)
+})
+
 test('a refusal without words names the field', async () => {
   const faults = [{ resource: 'PullRequest', code: 'invalid', field: 'head' }]
   mirror.github.disturb('POST /repos/acme/app/pulls', refuse(422, 'Validation Failed', faults))
@@ -116,8 +133,9 @@ test('a pull request that changes while it is read is read once more', async () 
   await requests.mergePullRequest(APP, 1, { strategy: 'merge', commitHeadOid: 'head-1' })
   held.resolve('as usual')
   expect(await Promise.all(refreshes)).toMatchObject([{ data: { pr: { status: 'open' } } }, { data: { pr: null } }])
+  await vi.waitFor(() => expect(mirror.asked('getPullRequestByNumber')).toBe(2))
+  await hasReadAgain(1)
   await shows({ status: 'merged' })
-  expect(mirror.asked('getPullRequestByNumber')).toBe(2)
 })
 
 test('all files of a pull request are listed', async () => {

@@ -127,7 +127,11 @@ export const pullRequestController = createRPCController({
     options: MergePullRequestOptions,
   ): Promise<Result<{ sha: string | null; merged: boolean }, InvalidRepository | Failure<'merge_failed'>>> {
     return attempt('merge_failed', 'Failed to merge pull request:', () =>
-      change(repositoryUrl, number, () => mergePullRequest(repositoryUrl, number, options)),
+      change(repositoryUrl, number, async () => {
+        const result = await mergePullRequest(repositoryUrl, number, options)
+        if (result.success && result.data.merged) prSyncEngine.noteMerge(repositoryUrl, number)
+        return result
+      }),
     )
   },
 

@@ -55,7 +55,9 @@ export function mergePullRequest(
 export function markReadyForReview(repositoryUrl: string, number: number) {
   return onRepository(repositoryUrl, async ({ rest, graphql }, { owner, repo }) => {
     const read = async () => (await rest.pulls.get({ owner, repo, pull_number: number })).data
-    const { node_id: id } = await read()
+    const { node_id: id, draft: wasDraft } = await read()
+    // The person may have pressed again before the window knew.
+    if (!wasDraft) return undefined
     await makeChange(
       'GitHub',
       () => graphql<object>(MARK_READY_MUTATION, { id }),

@@ -102,6 +102,13 @@ export class PrSyncEngine {
     await this.syncSingle(repositoryUrl, number)
   }
 
+  /** Call this when GitHub has confirmed a merge, since reading the pull request again can take long or fail. */
+  noteMerge(repositoryUrl: string, number: number): void {
+    const change = db.updateTable('pull_requests').set({ status: 'merged' }).returning('url')
+    const merged = change.where('repository_url', '=', repositoryUrl).where('identifier', '=', `#${number}`)
+    for (const { url } of all(merged)) this.#tell(url)
+  }
+
   /** Reads the checks of a pull request again, and returns whether one is still running. */
   async syncChecks(pullRequestUrl: string, headRefOid: string): Promise<boolean> {
     const checks = await this.#once(`checks:${pullRequestUrl}:${headRefOid}`, 'syncChecks', async () => {
