@@ -1,7 +1,7 @@
 import type { PostgrestClient } from '@supabase/postgrest-js'
 import type { RealtimeChannel, RealtimeClient } from '@supabase/realtime-js'
 
-import { httpRequest } from '../http/index.ts'
+import { httpRequest, StatusError } from '../http/index.ts'
 import { authServer } from './auth-server.ts'
 
 // oxlint-disable-next-line typescript/no-explicit-any -- the types of the rows are those of the caller
@@ -29,7 +29,10 @@ export class HostedClient {
         const headers = new Headers(init?.headers)
         headers.set('apikey', anonKey)
         headers.set('Authorization', `Bearer ${await accessToken()}`)
-        return httpRequest(address as string | URL, { ...init, headers })
+        const response = await httpRequest(address as string | URL, { ...init, headers })
+        // It comes from a gateway that has given the service up, and the client would take its page for the reason.
+        if (response.status >= 502) throw new StatusError(response)
+        return response
       },
     })
     const socket = new realtime.RealtimeClient(`${baseUrl.replace(/^http/, 'ws')}/realtime/v1`, {

@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { errorMessage } from '#shared/error-message.ts'
 
 import { log } from '../log/index.ts'
-import { NetworkError } from './http.ts'
+import { NetworkError, type StatusError } from './http.ts'
 
 /** The service may still be at work on a request that it has not answered. */
 const SECOND_LOOK_MS = 3000
@@ -44,7 +44,7 @@ async function look<T>(find: () => Promise<T | undefined>): Promise<T | undefine
 
 /** A gateway before the service can also give it up, and answers with such a status. */
 function isAnswerLost(error: unknown): boolean {
-  const { status = 0, cause } = error as { status?: number; cause?: unknown }
+  const { statusCode = 0, status = statusCode, cause } = error as Partial<StatusError> & { status?: number }
   const failure = [error, cause].find(each => each instanceof NetworkError)
   return failure ? !NEVER_SENT.test(failure.code) : status >= 500
 }

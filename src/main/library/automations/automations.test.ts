@@ -116,8 +116,14 @@ test('a change whose answer got lost is found in the account, and one that was n
   await expect(automations.update({ id, name: 'New' })).rejects.toThrow('has not done this so far')
   expect(await automations.update({ id, name: 'New' })).toMatchObject({ id, name: 'New' })
   expect(await automations.list()).toMatchObject([{ id, name: 'New' }])
+  // A gateway has given the service up.
+  turnTo('2030-01-09T12:00:00Z')
+  accounts.disturb('PATCH /rest/v1/automations', { status: 504, text: '<html>Gateway Time-out</html>' })
+  await expect(automations.update({ id, name: 'Newer' })).rejects.toThrow('has not done this so far')
   await automations.delete(id)
   expect(await automations.list()).toEqual([])
+  accounts.disturb('GET /rest/v1/automations', { status: 502, text: '<html>Bad Gateway</html>' })
+  await expect(automations.list()).rejects.toThrow(/^\S+ answered with status 502$/)
 })
 
 test('a webhook gets a new address, and the former one stops working', async () => {
