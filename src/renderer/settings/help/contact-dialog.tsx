@@ -1,8 +1,6 @@
-import { useState } from 'react'
-
 import { YouTubeMark } from '../../core/images/index.ts'
 import { MAKER_BYLINE, MAKER_CHANNEL_URL, MAKER_FIRST_NAME } from '../../core/maker/index.ts'
-import { useCloseGuard, useSubmission } from '../../core/modal-host/index.ts'
+import { useCloseGuard, useDraft, useSubmission } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import {
@@ -21,7 +19,8 @@ import { MakerPortrait } from './maker-portrait.tsx'
 
 /** For people who want the maker's help with a project of their own. */
 export function ConsultingModal({ onSuccess }: ModalProps<'consultingModal'>) {
-  const [typed, setTyped] = useState('')
+  const { draft, change, discard } = useDraft('consulting', { typed: '' })
+  const { typed } = draft
   const { isSubmitting, error, submit, clearError } = useSubmission()
   useCloseGuard(isSubmitting)
   const message = typed.trim()
@@ -34,6 +33,7 @@ export function ConsultingModal({ onSuccess }: ModalProps<'consultingModal'>) {
         () => false,
       )
       if (!isSaved) throw new Error('Não foi possível enviar a mensagem. Tente novamente.')
+      discard()
       onSuccess()
     })
 
@@ -71,7 +71,7 @@ export function ConsultingModal({ onSuccess }: ModalProps<'consultingModal'>) {
             placeholder="Me conta brevemente o seu projeto ou o problema que quer resolver..."
             value={typed}
             onChange={({ currentTarget }) => {
-              setTyped(currentTarget.value)
+              change({ typed: currentTarget.value })
               clearError()
             }}
           />

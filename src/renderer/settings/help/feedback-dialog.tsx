@@ -1,10 +1,10 @@
 import { useQuery } from '@tanstack/react-query'
 import { Image, Paperclip } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
-import { useRef, useState } from 'react'
+import { useRef } from 'react'
 
 import { log } from '../../core/log/index.ts'
-import { useCloseGuard, useSubmission } from '../../core/modal-host/index.ts'
+import { useCloseGuard, useDraft, useSubmission } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { toast } from '../../core/toast/index.ts'
@@ -26,8 +26,8 @@ import { buildFeedbackContent, sendFeedback } from './feedback.ts'
 import { useAttachments } from './use-attachments.ts'
 
 export const FeedbackModal = observer(({ onSuccess }: ModalProps<'feedbackModal'>) => {
-  const [feedback, setFeedback] = useState('')
-  const [contactEmail, setContactEmail] = useState('')
+  const { draft, change, discard } = useDraft('feedback', { feedback: '', contactEmail: '' })
+  const { feedback, contactEmail } = draft
   const { data: appVersion = '' } = useQuery({ queryKey: ['appVersion'], queryFn: () => rpc.app.getAppVersion() })
   const { isSubmitting, error, submit, clearError } = useSubmission()
   const { attachments, isDraggingOver, dropTarget, ...images } = useAttachments()
@@ -52,6 +52,7 @@ export const FeedbackModal = observer(({ onSuccess }: ModalProps<'feedbackModal'
         })
         throw new Error('Unable to send feedback. Please try again.', { cause: failure })
       }
+      discard()
       onSuccess()
       toast({ title: 'Feedback sent', description: 'Thanks for your feedback!' })
     })
@@ -70,7 +71,7 @@ export const FeedbackModal = observer(({ onSuccess }: ModalProps<'feedbackModal'
           placeholder="What do you like? How can we improve?"
           value={feedback}
           onChange={({ currentTarget }) => {
-            setFeedback(currentTarget.value)
+            change({ feedback: currentTarget.value })
             clearError()
           }}
           onPaste={images.handlePaste}
@@ -81,7 +82,7 @@ export const FeedbackModal = observer(({ onSuccess }: ModalProps<'feedbackModal'
           placeholder="you@example.com (optional)"
           value={contactEmail}
           onValueChange={text => {
-            setContactEmail(text)
+            change({ contactEmail: text })
             clearError()
           }}
         />

@@ -31,15 +31,17 @@ test('only pictures are attached, and a failure loses nothing', async () => {
     return new Response(null, { status: statuses.shift() })
   })
   const onSuccess = vi.fn()
-  render(
-    <QueryClientProvider client={queryClient}>
-      <Dialog open>
-        <DialogContent>
-          <FeedbackModal onSuccess={onSuccess} onClose={() => {}} />
-        </DialogContent>
-      </Dialog>
-    </QueryClientProvider>,
-  )
+  const open = () =>
+    render(
+      <QueryClientProvider client={queryClient}>
+        <Dialog open>
+          <DialogContent>
+            <FeedbackModal onSuccess={onSuccess} onClose={() => {}} />
+          </DialogContent>
+        </Dialog>
+      </QueryClientProvider>,
+    )
+  open()
   const field = screen.getByRole('textbox', { name: 'Feedback details' })
   const send = () => screen.getByRole<HTMLButtonElement>('button', { name: /^Send Feedback/ })
   const names = () => screen.queryAllByRole('img').map(image => image.getAttribute('alt'))
@@ -76,6 +78,15 @@ test('only pictures are attached, and a failure loses nothing', async () => {
     ['content', 'file0', 'file1'],
   ])
   expect(sent[1]?.get('content')).toBe('It jumps\n\nTolvan Version: 1.4.0')
+
+  // Closed by mistake.
+  const value = () => screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Feedback details' }).value
+  for (const text of ['', 'It jumps again']) {
+    cleanup()
+    open()
+    expect(value()).toBe(text)
+    fireEvent.change(screen.getByRole('textbox', { name: 'Feedback details' }), { target: { value: 'It jumps again' } })
+  }
 })
 
 test('a text that is too long for a message is also attached, after the pictures', async () => {

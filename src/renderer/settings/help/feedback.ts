@@ -20,12 +20,16 @@ export function buildFeedbackContent({ feedback, contactEmail, githubUser, appVe
   return [feedback.trim(), details.join('\n')].filter(Boolean).join('\n\n')
 }
 
+/** Long enough for pictures on a slow network. The dialog can't be closed by Escape until then. */
+const TIMEOUT_MS = 120_000
+
 /** The chat service refuses longer messages. */
 const MAX_LENGTH = 2000
 
 /** Sends a message to the webhook of the chat service. Rejects if the service does not accept it. */
 export async function sendFeedback(content: string, pictures: readonly File[]): Promise<void> {
-  const { ok, status } = await fetch(FEEDBACK_URL, { method: 'POST', ...describe(content, pictures) })
+  const signal = AbortSignal.timeout(TIMEOUT_MS)
+  const { ok, status } = await fetch(FEEDBACK_URL, { method: 'POST', signal, ...describe(content, pictures) })
   if (!ok) throw new Error(`The service answered with status ${status}`)
 }
 
