@@ -69,15 +69,17 @@ function useChange<Row, Input, Result>(
     mutationFn: (input: Input) => send(input),
     onSuccess: (result, input) => {
       if (apply) cache.setQueryData<Row[]>(list, rows => rows && apply(rows, result, input))
-      void cache.invalidateQueries({ queryKey: list })
     },
+    // Also after a failure, since the service may have made the change without an answer.
+    onSettled: () => void cache.invalidateQueries({ queryKey: list }),
   })
 }
 
-type Item = { id: string }
+type Item = Pick<Automation | Webhook, 'id' | 'updatedAt'>
 const add = <Row extends Item>(rows: Row[], added: Row) => [added, ...rows.filter(({ id }) => id !== added.id)]
+/** The answer to an earlier change can come after that to a later one. */
 const replace = <Row extends Item>(rows: Row[], changed: Row) =>
-  rows.map(row => (row.id === changed.id ? changed : row))
+  rows.map(row => (row.id === changed.id && row.updatedAt <= changed.updatedAt ? changed : row))
 const remove = <Row extends Item>(rows: Row[], _: void, removed: string) => rows.filter(({ id }) => id !== removed)
 
 export const useCreateAutomation = () => useChange(AUTOMATIONS_KEY, rpc.automations.create, { apply: add<Automation> })
