@@ -126,7 +126,11 @@ test('each row says what its agent does, whatever happens', async () => {
     const chance = random()
     if (chance < 0.05) {
       past.push('restart')
-      if (random() < 0.5) await tolvan.kill()
+      if (random() < 0.5) {
+        await tolvan.kill()
+        // On a busy machine, its agents end a little later.
+        await waitFor('the agents to end', () => !NAMES.some(each => isAgentRunning(home, talkOf(each))))
+      }
       await tolvan.restart()
       // A window that was killed may not have stored yet which task it showed last.
       await row(name).waitFor()
