@@ -75,6 +75,7 @@ test('what GitHub has done counts as done although its answer got lost, and noth
   app.add({ headRefName: 'topic', baseRefName: 'old', title: 'Topic', state: 'CLOSED' })
   github.disturb('POST /repos/acme/app/pulls', 'cut', { doneBefore: 'cut' })
   expect(await requests.createPullRequest(params)).toMatchObject(notDone)
+  await mirror.told()
   expect(await requests.createPullRequest(params)).toEqual({ success: true, data: { url: `${APP}/pull/2`, number: 2 } })
   await shows({ identifier: '#2', isDraft: true })
 
@@ -97,6 +98,15 @@ test('what GitHub has done counts as done although its answer got lost, and noth
     error: { message: expect.stringContaining('may have done this all the same') },
   })
   await shows({ status: 'merged' })
+})
+
+test('a pull request that GitHub has created without any answer is shown all the same', async () => {
+  mirror.github.disturb('POST /repos/acme/app/pulls', { doneBefore: 'cut' })
+  mirror.github.disturb('GET /repos/acme/app/pulls', 'cut')
+  const params = { repositoryUrl: APP, head: 'topic', base: 'main', title: 'Topic', draft: false }
+  const unsure = expect.stringContaining('may have done this all the same')
+  expect(await requests.createPullRequest(params)).toMatchObject({ error: { message: unsure } })
+  expect(await mirror.told()).toContain('full done 1')
 })
 
 test('a merge is shown as soon as GitHub confirms it, however long it takes to read the pull request again', async () => {

@@ -116,6 +116,8 @@ export const pullRequestController = createRPCController({
       } catch (error) {
         const error_type = error instanceof Error ? error.name || 'error' : 'unknown_error'
         telemetryService.capture('pr_creation_failed', { error_type })
+        // GitHub may have created it without an answer, or has one of the same branch.
+        prSyncEngine.sync(params.repositoryUrl)
         throw error
       }
     })
