@@ -94,8 +94,9 @@ export const AddProjectModal = observer(({ failedProjectId, ...props }: ModalPro
     const path = (mode === 'pick' && status?.rootPath) || request.path
     const known = appState.projects.findProject(kind, { ...request, path })
     if (failedProjectId) appState.projects.removeUnregisteredProject(failedProjectId)
-    const id = known?.id ?? failedProjectId ?? crypto.randomUUID()
     const complete = request.mode === 'pick' && needsGit ? { ...request, initGitRepository: true } : request
+    const running = appState.projects.findAddition(kind, complete)
+    const id = known?.id ?? running?.id ?? failedProjectId ?? crypto.randomUUID()
     appState.projects
       .createProject(kind, complete, id)
       .catch((error: unknown) => log.warn('Failed to add a project', { error: String(error) }))

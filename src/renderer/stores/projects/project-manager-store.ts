@@ -39,7 +39,7 @@ export class ProjectManagerStore {
   readonly #mounts = new Map<string, Promise<void>>()
 
   /** The projects that are being added, also those that the person has cancelled meanwhile. */
-  readonly #additions = new Map<ProjectStore, Promise<unknown>>()
+  readonly #additions = new Map<ProjectStore, Promise<string>>()
 
   constructor() {
     makeAutoObservable(this, { projects: observableShallow, labelOf: false }, { autoBind: true })
@@ -86,6 +86,8 @@ export class ProjectManagerStore {
       this.#mountInBackground(known.id)
       return known.id
     }
+    const running = this.findAddition(kind, request)
+    if (running) return this.#additions.get(running)!
     const addition = { kind, request }
     const project = createUnregisteredProject(id, request.name, FIRST_PHASE[request.mode], addition)
     runInAction(() => this.projects.set(id, project))
@@ -199,6 +201,13 @@ export class ProjectManagerStore {
       .find(
         data => isSamePath(data.path, path) && (data.type === 'ssh' ? data.connectionId : undefined) === connectionId,
       )
+  }
+
+  /** Returns the project that is just being added by the same request. */
+  findAddition(kind: ProjectKind, request: ProjectCreationRequest): ProjectStore | undefined {
+    const isSame = (project: ProjectStore) =>
+      this.projects.get(project.id) === project && compareStructural(project.addition, { kind, request })
+    return [...this.#additions.keys()].find(isSame)
   }
 
   /**

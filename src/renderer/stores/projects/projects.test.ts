@@ -239,6 +239,18 @@ test('a clone never opens the project that has its folder already', async () => 
   expect([...manager.projects.keys()]).toEqual(['a', 'h', 'c'])
 })
 
+test('who asks again while a repository is being created or cloned gets one project', async () => {
+  const { release } = main.hold('github.cloneRepository')
+  const clone = { mode: 'clone', name: 'c', path: '/new', repositoryUrl: 'url' } as const
+  const adding = [manager.createProject(LOCAL, clone, 'c'), manager.createProject(LOCAL, { ...clone }, 'd')]
+  expect(manager.findAddition(LOCAL, clone)?.id).toBe('c')
+  release()
+  expect(await Promise.all(adding)).toEqual(['c', 'c'])
+  expect(main.asked('github.cloneRepository')).toHaveLength(1)
+  expect([...manager.projects.keys()]).toEqual(['c'])
+  await becomes('c', 'ready')
+})
+
 test('a new repository that cannot be cloned stays in the list with the error', async () => {
   main.answers['github.cloneRepository'] = () => ({ success: false, error: 'no space left' })
   const repository = { repositoryName: 'new', repositoryOwner: 'acme', repositoryVisibility: 'private' } as const
