@@ -104,8 +104,12 @@ test('what a task left on an unreachable host is removed when the host is back',
     /Failed to remove what is left of a task/,
     /Failed to end a deleted session/,
   )
-  // If the host goes away again before they have ended, or while something is written to it.
-  allowLogged(/Failed to end what a removed task still runs/, /SshConnectionManager: connection error/)
+  // If the host goes away again before they have ended, while something is written to it, or during the first fetch.
+  allowLogged(
+    /Failed to end what a removed task still runs/,
+    /SshConnectionManager: connection error/,
+    /GitFetchService: fetch threw unexpectedly/,
+  )
   const sshd = await startSshd({ env: prepareHome(root) })
   const settings = { tmux: true, scripts: { setup: 'sleep 100' } }
   const project = makeProject(root, 'app', settings, saveConnection(sshd))
