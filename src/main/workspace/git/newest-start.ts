@@ -25,12 +25,13 @@ export async function findNewestStart(
 ): Promise<{ start: string; notice?: StartNotice }> {
   const ref = `refs/remotes/${remote}/${branch}`
   const question = askRemote(authGit, remote, branch)
-  question.catch(() => undefined)
+  // The question goes on after that time, since somebody may be typing a password for it.
+  const inTime = withTimeout(question, PATIENCE_MS)
+  inTime.catch(() => undefined)
   const known = await readCommit(git, ref)
   let answer: RemoteAnswer
   try {
-    // The question goes on after that time, since somebody may be typing a password for it.
-    answer = await (known === undefined ? question : withTimeout(question, PATIENCE_MS))
+    answer = await (known === undefined ? question : inTime)
   } catch (error) {
     if (known === undefined) return { start: ref }
     const title = `Could not ask "${remote}" for new commits`
