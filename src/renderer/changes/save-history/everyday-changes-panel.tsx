@@ -6,7 +6,8 @@ import { useRef, useState } from 'react'
 
 import { commitRef, type CommitEntry } from '#shared/git.ts'
 
-import { askOnce, showModal } from '../../core/modal-host/index.ts'
+import { doOnce } from '../../core/do-once/index.ts'
+import { showModal } from '../../core/modal-host/index.ts'
 import { dataOf, rpc } from '../../core/rpc/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { Button, EmptyState, FailedState, ListSkeleton } from '../../core/ui/index.ts'
@@ -125,7 +126,7 @@ export const EverydayChangesPanel = observer(() => {
         <SaveList
           saves={saves}
           restoringHash={restoringHash}
-          onRestore={target => void askOnce(`restore ${workspaceId} ${target.hash}`, () => restore(target))}
+          onRestore={target => void doOnce({ restore: target.hash, workspaceId }, () => restore(target))}
           hasMore={history.hasNextPage}
           isLoadingMore={history.isFetchingNextPage}
           onLoadMore={() => void history.fetchNextPage()}

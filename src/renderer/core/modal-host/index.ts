@@ -1,5 +1,3 @@
-export { askOnce } from './ask-once.ts'
-export { doOnce } from './do-once.ts'
 export { ModalLayout } from './modal-layout.tsx'
 export { ModalRenderer } from './modal-renderer.tsx'
 export { useDraft } from './use-draft.ts'

@@ -1,7 +1,8 @@
 import { observer } from 'mobx-react-lite'
 import { useRef, useState } from 'react'
 
-import { doOnce, ModalLayout, useSubmission } from '../../core/modal-host/index.ts'
+import { doOnce } from '../../core/do-once/index.ts'
+import { ModalLayout, useSubmission } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import {
   ConfirmButton,

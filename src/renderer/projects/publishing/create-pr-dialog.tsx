@@ -3,8 +3,9 @@ import { observer } from 'mobx-react-lite'
 
 import type { BranchInfo } from '#shared/git.ts'
 
+import { doOnce } from '../../core/do-once/index.ts'
 import { log } from '../../core/log/index.ts'
-import { doOnce, useDraft, useSubmission } from '../../core/modal-host/index.ts'
+import { useDraft, useSubmission } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import { dataOf, failureText, rpc } from '../../core/rpc/index.ts'
 import {

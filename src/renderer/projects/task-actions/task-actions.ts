@@ -1,4 +1,5 @@
-import { askOnce, showModal } from '../../core/modal-host/index.ts'
+import { doOnce } from '../../core/do-once/index.ts'
+import { showModal } from '../../core/modal-host/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { getTaskManagerStore, getTaskStore, getTaskView } from '../../stores/app-state/index.ts'
@@ -34,9 +35,7 @@ export function askToArchiveTasks(projectId: string, taskIds: string[], onArchiv
     for (const taskId of taskIds) archiveTask(projectId, taskId)
     onArchive()
   }
-  return askOnce(`archive ${taskIds.join(' ')}`, () =>
-    askToEndWork(taskIds, { title, confirmLabel: 'Archive' }, archive),
-  )
+  return doOnce({ archive: taskIds }, () => askToEndWork(taskIds, { title, confirmLabel: 'Archive' }, archive))
 }
 
 function archiveTask(projectId: string, taskId: string): void {
