@@ -21,7 +21,7 @@ import { useCreateWebhook } from './use-automations.ts'
 
 /** Creates a webhook. */
 export function WebhookModal({ onSuccess, onClose }: ModalProps<'webhookModal'>) {
-  const { draft, change, discard } = useDraft('webhook', { name: '' })
+  const { draft, change, discard, discardDuring } = useDraft('webhook', { name: '' })
   const { name } = draft
   const [isMissing, setMissing] = useState(false)
   const input = useRef<HTMLInputElement>(null)
@@ -36,11 +36,7 @@ export function WebhookModal({ onSuccess, onClose }: ModalProps<'webhookModal'>)
       return
     }
     void submit(async () => {
-      const bringBack = discard()
-      await create({ name: name.trim() }).catch((reason: unknown) => {
-        bringBack()
-        throw reason
-      })
+      await discardDuring(create({ name: name.trim() }))
       onSuccess()
     })
   }
