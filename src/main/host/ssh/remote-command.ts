@@ -79,9 +79,7 @@ function behind(mark: string | undefined, text: string): string | undefined {
   return start === -1 ? undefined : text.slice(start + mark.length)
 }
 
-/**
- * Runs one command to its end. When the connection is lost meanwhile it fails, as nobody knows how it ended.
- */
+/** Runs one command to its end. When the connection is lost meanwhile it fails, as nobody knows how it ended. */
 export async function runRemoteCommand(
   client: Client,
   open: () => Promise<ClientChannel | undefined>,
