@@ -20,10 +20,10 @@ export function RenameField({ label, initialValue, onRename, onEnd, className }:
   useEffect(() => {
     const before = document.activeElement
     const places = ancestors(field.current!)
-    // Waits two frames, because the menu that opened the field returns the focus first.
-    const frame = requestAnimationFrame(() => requestAnimationFrame(() => field.current?.select()))
+    // At once, because the first letters would go to what had the focus before, such as an agent.
+    field.current!.focus()
+    field.current!.select()
     return () => {
-      cancelAnimationFrame(frame)
       if (document.activeElement !== document.body) return
       if (before instanceof HTMLElement && before !== document.body && before.isConnected) before.focus()
       // The element that had the focus was replaced, so the focus moves to the first control nearby.

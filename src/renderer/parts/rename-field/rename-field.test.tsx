@@ -28,7 +28,7 @@ test.each([
   expect(onRename.mock.calls.flat()).toEqual(names)
 })
 
-test('the focus moves to the element that replaces the field', () => {
+test('the field has the focus at once, and then the element that replaces it', () => {
   const Row = () => {
     const [isEditing, setIsEditing] = useState(false)
     const onEnd = () => setIsEditing(false)
@@ -49,7 +49,7 @@ test('the focus moves to the element that replaces the field', () => {
   render(<Row />)
   screen.getByRole('button').focus()
   fireEvent.click(screen.getByRole('button'))
-  screen.getByRole('textbox').focus()
+  expect(document.activeElement).toBe(screen.getByRole('textbox'))
   fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Enter' })
   expect(document.activeElement).toBe(screen.getByRole('button'))
 })
