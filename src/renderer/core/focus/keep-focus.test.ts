@@ -139,3 +139,17 @@ test('what replaces the focused element gets no key that was meant for it, if th
   $('main').innerHTML = `<button id="tab">Tab</button><div id="task-main-content">${agent}</div>`
   expect(replace('textarea', agent)).toBe($('#tab'))
 })
+
+test('a row that goes long after it was disabled does not decide for the one that the person has reached since', () => {
+  const button = $('#a button') as HTMLButtonElement
+  button.focus()
+  button.blur()
+  button.disabled = true
+  vi.advanceTimersByTime(300)
+  dispatchEvent(new KeyboardEvent('keydown'))
+  $('#b input').focus()
+  vi.advanceTimersByTime(100)
+  remove('#a')
+  remove('#b')
+  expect(later()).toBe($('#c input'))
+})
