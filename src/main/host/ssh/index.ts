@@ -15,6 +15,7 @@ export const sshController = createSshController(sshConnectionManager, sshCreden
 export { SshClientProxy } from './client-proxy.ts'
 export { buildConnectConfig } from './connect-options.ts'
 export type { SshConnectOptions } from './connect.ts'
+export { SshConnectionError } from './errors.ts'
 export { withHost } from './host-preparation.ts'
 
 export { RemoteCommandOutputError, RemoteCommandTimeoutError } from './remote-command.ts'

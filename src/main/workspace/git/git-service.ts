@@ -40,6 +40,7 @@ import * as transfers from './fetch-push-pull.ts'
 import * as filters from './filters.ts'
 import * as history from './history.ts'
 import { readImage } from './images.ts'
+import { onceBack } from './lost-hosts.ts'
 import type { StartNotice } from './newest-start.ts'
 import {
   fetchPullRequest,
@@ -278,7 +279,8 @@ export class GitService {
 
   async #untilCancelled<T>(push: (authGit: GitRunner) => Promise<Result<T, PushError>>): Promise<Result<T, PushError>> {
     const { signal } = this.#pushing
-    const result = await push((args, options) => this.#authGit(args, { ...options, signal }))
+    // What has arrived before the host was lost is not sent again.
+    const result = await push((args, options) => onceBack(() => this.#authGit(args, { ...options, signal }), signal))
     if (result.success || !signal.aborted) return result
     return err({ type: 'cancelled', message: 'The push was cancelled.' })
   }
