@@ -73,6 +73,8 @@ interface Run {
    * The run before was lost with its connection. While that is down nothing is started, since the reconnect does it.
    */
   isReturning?: boolean
+  /** Whether anything has arrived from its terminal. */
+  hasPrinted?: boolean
   /** The person has started it after the agent had ended. */
   isOnDemand?: boolean
 }
@@ -261,6 +263,8 @@ export abstract class ConversationSessions implements IConversationProvider {
       isJoined,
       ...this.#identity(conversation),
     })
+    run.hasPrinted = false
+    session.onData(() => (run.hasPrinted = true))
     // How the run goes on at its end depends on how it has really begun.
     run.agent = { ...agent, isResuming: isResumed || isJoined }
     run.usedId = isJoined ? undefined : usedId
@@ -354,7 +358,12 @@ export abstract class ConversationSessions implements IConversationProvider {
     if (hasFoundSession(run.agent, this.#describeEnd(ended))) {
       this.support.ownSessions.forgetFirstPrompt(run.conversation.id)
     }
-    const isCutOff = isStopped || (exitCode === undefined && signal === undefined)
+    const isLost = !isStopped && exitCode === undefined && signal === undefined
+    const isCutOff = isStopped || isLost
+    // The host has probably never started it, so it still has to get its first prompt.
+    if (isLost && !run.hasPrinted && !run.usedId && !run.agent.isResuming) {
+      this.support.ownSessions.noteFailedStart(run.conversation.id)
+    }
     // Only its terminal has ended, the agent goes on.
     if (isCutOff && this.options.tmux) return
     const isInOrder = signal === 'SIGINT' || (exitCode !== undefined && !hasFailed(exitCode))
