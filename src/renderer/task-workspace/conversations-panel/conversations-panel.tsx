@@ -3,6 +3,7 @@ import { observer } from 'mobx-react-lite'
 import { getProvider } from '#shared/agent-catalog/index.ts'
 
 import { useIsActiveTask } from '../../core/navigation/index.ts'
+import { sshConnections } from '../../core/ssh-connections/index.ts'
 import { Button, FailedState, Spinner } from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import type { ConversationStore } from '../../stores/conversations/index.ts'
@@ -28,6 +29,9 @@ export const ConversationsPanel = observer(() => {
     tab.kind === 'conversation' ? [tab.store.session.sessionId] : [],
   )
   const noteInput = (text: string) => {
+    const { sshConnectionId: host } = workspace
+    // Nothing is sent there, so the agent's question stays open.
+    if (host !== undefined && !['connected', 'silent'].includes(sshConnections.stateFor(host))) return
     if (conversation?.noteInput(text)) conversations.touchConversation(conversation.data.id).catch(() => {})
   }
   return (
