@@ -75,6 +75,7 @@ export const TerminalsPanel = observer(() => {
             allSessionIds={[...terminalTabs.tabs, ...scripts.tabs].map(({ session }) => session.sessionId)}
             paneId="terminal-drawer"
             remoteConnectionId={workspace.sshConnectionId}
+            isScript={isScriptShown}
             emptyState={
               <EmptyState
                 label="No terminals yet"
