@@ -6,7 +6,7 @@ const PASTE_END = '\x1b[201~'
 const NO_TEXT = /\x1b(?:\[M[\s\S]{3}|\[[<=>?]?[\d;:]*[ -/]*[@-~]|O.|[P\]_^X][^\x07\x1b]*(?:\x07|\x1b\\)|[\s\S])/g
 
 export const ENTER = '\r'
-const CTRL_C = '\x03'
+export const CTRL_C = '\x03'
 const CTRL_U = '\x15'
 const BACKSPACES = ['\x7f', '\b']
 
