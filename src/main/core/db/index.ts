@@ -1,4 +1,14 @@
-export { all, closeDatabase, db, first, run, sqlite, transaction, withoutWaiting } from './connection.ts'
+export {
+  all,
+  closeDatabase,
+  db,
+  first,
+  run,
+  sqlite,
+  transaction,
+  withoutFlushing,
+  withoutWaiting,
+} from './connection.ts'
 
 export {
   copyOpenDatabase,
