@@ -1,8 +1,6 @@
 import type { Bridge } from '#shared/bridge.ts'
 import type { FolderListing, PageAsks } from '#shared/shell.ts'
 
-import { keepFromBrowser } from './keys.ts'
-
 type Child = Node | string | undefined
 
 export function element<K extends keyof HTMLElementTagNameMap>(
@@ -50,7 +48,6 @@ export function showDialog<T>(
     for (const name of ['keydown', 'keyup', 'pointerdown', 'mousedown', 'click', 'focusin']) {
       dialog.addEventListener(name, event => event.stopPropagation())
     }
-    dialog.addEventListener('keydown', event => keepFromBrowser(event))
     fill({ dialog, body, footer }, done)
     document.body.append(dialog)
     dialog.showModal()
