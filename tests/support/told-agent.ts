@@ -5,11 +5,11 @@ import { waitFor } from './wait-for.ts'
 
 /**
  * Replaces Claude Code, and does what the test tells it: its orders are in a file that is named after the conversation.
- * It draws the same as Claude Code, and runs the same hooks.
+ * It draws the same as Claude Code, and runs the same hooks. It writes down all that it hears, with the time.
  */
 const PROGRAM = String.raw`
 const { execSync } = require('node:child_process')
-const { existsSync, readFileSync, rmSync, writeFileSync } = require('node:fs')
+const { appendFileSync, existsSync, readFileSync, rmSync, writeFileSync } = require('node:fs')
 if (process.argv.includes('--version')) {
   console.log('1.0.0')
   process.exit()
@@ -48,6 +48,7 @@ const ACTS = {
 }
 process.stdin.on('data', data => {
   const keys = data.toString()
+  appendFileSync(order + '.heard', JSON.stringify([Date.now(), keys]) + '\n')
   if (keys === '\x1b') say('⎿  Interrupted by user' + PROMPT)
   else if (/[\r1y]$/.test(keys)) work()
 })

@@ -1,0 +1,242 @@
+import type { Person } from './person.ts'
+import { DRAWER, FILE, findPlace, isInTask, MAIN, type Place } from './places.ts'
+import { PROJECTS } from './workplace.ts'
+
+/** Returns where the person then expects what they type, or something false if the action is not possible now. */
+type Action = (person: Person) => Promise<Place[] | false | undefined>
+
+const CHANGES = '[aria-label="Changed files"] li button'
+const PROMPT = /Prompt/
+
+/** For what a list opens: the keyboard stays in the list, or goes to the file. */
+const LISTED: Place[] = [FILE, 'nowhere']
+
+const isOnTask = ({ sight }: Person) => sight.shown !== undefined
+const isInFile = ({ base, task }: Person) =>
+  isInTask(base[0]) && (task.tabs ?? 0) > 0 && !task.main?.startsWith('agent')
+
+function openNewTask(person: Person): boolean {
+  const isPossible = /task|project/.test(person.sight.view)
+  if (isPossible) person.press(person.isInTerminal ? 'Control+Shift+Enter' : 'Control+n')
+  return isPossible
+}
+
+/** Opens a list in the sidebar, and chooses a row with Enter. */
+async function chooseInList(person: Person, key: string, ...keys: string[]): Promise<boolean> {
+  if (!isOnTask(person)) return false
+  person.press(key)
+  await person.pause(0, 400)
+  for (const each of keys) {
+    person.press(each)
+    await person.pause(0, 60)
+  }
+  await person.pressTwice('Enter')
+  return true
+}
+
+async function searchPalette(person: Person, text: string): Promise<void> {
+  person.command('k')
+  await person.pause(0, 150)
+  await person.type(text)
+  await person.pause(0, 250)
+  await person.pressTwice('Enter')
+}
+
+/** What people do. */
+export const ACTIONS = {
+  async clickTask(person) {
+    const { task, name } = person.pickTask()
+    return (await person.click('nav [title]', name, { isDouble: person.chance(0.5) })) && [{ task }]
+  },
+  async findTask(person) {
+    const { task, name } = person.pickTask()
+    if (!/^[a-z0-9-]+$/.test(name)) return undefined
+    await searchPalette(person, name)
+    return [{ task }]
+  },
+  async findCommand(person) {
+    if (!isOnTask(person)) return undefined
+    const commands = { 'new term': DRAWER, 'view chan': 'nowhere', 'view fil': 'nowhere', settings: 'nowhere' } as const
+    const [text, meant] = person.pick(Object.entries(commands))
+    await searchPalette(person, text)
+    return [meant]
+  },
+  async closePalette(person) {
+    person.command('k')
+    await person.pause(0, 200)
+    person.press('Escape')
+    return person.base
+  },
+  async openPalette(person) {
+    person.command('k')
+    person.above = 'palette'
+    return [/Search/]
+  },
+  goBack: async person => (await person.click('button', 'Go Back')) && [{}, 'nowhere'],
+  async clickTab(person) {
+    const { tabs = 0 } = person.task
+    // Each has a second button, which closes it.
+    const nth = Math.floor(person.random() * tabs) * 2
+    return (await person.click('[data-tabid] button', undefined, { nth })) && [MAIN]
+  },
+  async pressTab(person) {
+    const { tabs = 0, drawer } = person.task
+    if (tabs === 0) return undefined
+    const isInDrawer = findPlace(person.base[0], person.sight) === drawer
+    person.press(`Control+${1 + Math.floor(person.random() * Math.min(3, tabs))}`)
+    return [isInDrawer ? DRAWER : MAIN]
+  },
+  async nextTab(person) {
+    if (!isOnTask(person)) return undefined
+    person.press('Control+Alt+ArrowRight')
+    return [{}]
+  },
+  async closeTab(person) {
+    if (!isInFile(person)) return undefined
+    person.press('Control+w')
+    return person.base.length > 1 ? [MAIN, 'nowhere'] : [MAIN]
+  },
+  async renameTab(person) {
+    if (!(await person.click('[data-tabid] button', undefined, { isDouble: true }))) return undefined
+    person.above = 'name'
+    person.base = [MAIN]
+    return [/./, MAIN]
+  },
+  async showChanges(person) {
+    if (!isOnTask(person)) return undefined
+    person.press('Control+Shift+1')
+    return ['nowhere']
+  },
+  chooseChange: async person => (await chooseInList(person, 'Control+Shift+1')) && LISTED,
+  async clickChange(person) {
+    const isDouble = person.chance(0.5)
+    return (
+      (await person.click(CHANGES, undefined, { nth: person.pick([0, -1]), isDouble })) && (isDouble ? [FILE] : LISTED)
+    )
+  },
+  chooseTalk: async person => (await chooseInList(person, 'Control+Shift+2')) && [MAIN, 'nowhere'],
+  async showFiles(person) {
+    if (!isOnTask(person)) return undefined
+    person.press('Control+Shift+3')
+    return ['nowhere']
+  },
+  chooseFile: async person => (await chooseInList(person, 'Control+Shift+3', 'ArrowDown')) && LISTED,
+  async clickFile(person) {
+    const isDouble = person.chance(0.5)
+    const name = person.pick(['one.txt', 'two.txt'])
+    return (await person.click('[role=treeitem]', name, { isDouble })) && (isDouble ? [FILE] : LISTED)
+  },
+  async toggleDrawer(person) {
+    if (!isOnTask(person)) return undefined
+    const { base, task } = person
+    person.command('j')
+    if (!task.hasDrawer) return [DRAWER]
+    const isSure = base.length === 1 && isInTask(base[0])
+    return isSure ? [MAIN] : [MAIN, 'nowhere']
+  },
+  async newTerminal(person) {
+    if (!isOnTask(person) || (person.task.terminals ?? 0) > 3) return undefined
+    person.press('Control+Shift+t')
+    return [DRAWER]
+  },
+  clickTerminal: async person =>
+    (await person.click('[aria-label=Terminals] li > button:first-child', undefined, {
+      nth: person.pick([0, -1]),
+    })) && [DRAWER],
+  closeTerminal: async person =>
+    (person.task.terminals ?? 0) > 1 &&
+    (await person.click('[aria-label=Terminals] button', 'Close terminal', { nth: person.pick([0, -1]) })) && [
+      DRAWER,
+      'nowhere',
+    ],
+  clickMain: async person => (await person.click('#task-main-content :is(.xterm-screen, .view-lines)')) && [MAIN],
+  clickDrawer: async person => (await person.click('[aria-label="Terminal drawer"] .xterm-screen')) && [DRAWER],
+  async newTask(person) {
+    if (!openNewTask(person)) return undefined
+    person.above = 'dialog'
+    return [PROMPT]
+  },
+  async clickNewTask(person) {
+    if (!(await person.click('nav button', 'New task', { nth: person.pick([0, 1, 2]) }))) return undefined
+    person.above = 'dialog'
+    return [PROMPT]
+  },
+  async createTask(person) {
+    if (Object.keys(person.sight.tasks).length > 11 || !openNewTask(person)) return undefined
+    await person.pause(0, 200)
+    await person.typeWord([PROMPT])
+    await person.pause(0, 150)
+    await person.pressTwice('Control+Enter', 0.2)
+    // The dialog may still be there, and what is typed in it reaches the same agent.
+    return [MAIN, PROMPT]
+  },
+  async newTalk(person) {
+    if (!person.task.main) return undefined
+    person.press('Control+Shift+c')
+    person.above = 'dialog'
+    return []
+  },
+  async renameTask(person) {
+    if (!(await person.click('nav [title]', person.pickTask().name, { isRight: true }))) return undefined
+    await person.pause(80, 300)
+    if (!(await person.click('[role=menuitem]', 'Rename'))) return undefined
+    await person.pause(0, 200)
+    await person.type(`x${person.step}`)
+    person.above = 'name'
+    return [/Task name/]
+  },
+  async closeMenu(person) {
+    if (!(await person.click('nav [title]', person.pickTask().name, { isRight: true }))) return undefined
+    await person.pause(100, 500)
+    await person.pressTwice('Escape')
+    return person.base
+  },
+  clickMessage: async person => (await person.click('[placeholder="Commit message"]')) && [/Commit message/],
+  async clickChanges(person) {
+    const { changes = 0, sidebar } = person.task
+    // Without changes there is no message, and if they are shown already, the button does nothing.
+    const isForMessage = changes > 0 && sidebar !== 'changes'
+    return (await person.click('aside button', 'Changes')) && [isForMessage ? /Commit message/ : 'nowhere']
+  },
+  async openSettings(person) {
+    person.press('Control+,')
+    return ['nowhere']
+  },
+  clickProject: async person => (await person.click('nav li button', person.pick(PROJECTS))) && ['nowhere'],
+  async search(person) {
+    if (!person.isInTerminal || person.sight.focus !== 'terminal') return undefined
+    person.press('Control+Shift+f')
+    person.above = 'search'
+    return [/./]
+  },
+  async toggleSidebar(person) {
+    if (!isOnTask(person)) return undefined
+    person.press('Control+.')
+    return isInTask(person.base[0]) ? person.base : [{}, 'nowhere']
+  },
+  async toggleTasks(person) {
+    person.command('b')
+    await person.pause(50, 300)
+    person.command('b')
+    return person.base
+  },
+  async save(person) {
+    if (!findPlace(person.base[0], person.sight)?.startsWith('file')) return undefined
+    person.press('Control+s')
+    return person.base
+  },
+  async reload(person) {
+    await person.reload()
+    return person.sight.shown === undefined || person.base[0] === 'nowhere' ? [{}, 'nowhere'] : [{}]
+  },
+} satisfies Record<string, Action>
+
+/** Leaves what lies above the rest. */
+export async function goDown(person: Person): Promise<void> {
+  const { above } = person
+  const way = person.pick(['escape', 'cross', 'outside', 'enter'])
+  if (way === 'outside' && (above === 'dialog' || above === 'palette')) await person.clickAt({ x: 700, y: 4 })
+  else if (way === 'enter' && above === 'name') await person.pressTwice('Enter')
+  else if (way !== 'cross' || !(await person.click('[role=dialog] button', 'Close'))) await person.pressTwice('Escape')
+  person.above = undefined
+}
