@@ -318,6 +318,13 @@ test("git uses the person's own key where the token may not see the repository",
     await expect(list('git@github.com:acme/nothing')).rejects.toMatchObject({
       stderr: expect.stringContaining('Repository not found.'),
     })
+    // Only the address of a repository is never redirected to another host.
+    await expect(list('https://github.com/acme/app/raw/main')).rejects.toThrow()
+    expect(github.requests.at(-1)?.headers.authorization).toBeUndefined()
+    expect(github.requests).toHaveLength(4)
+    // Some networks only let SSH through.
+    env.https_proxy = 'http://127.0.0.1:1'
+    expect((await list('git@github.com:acme/app')).stdout).toMatch(/\tHEAD\n$/)
   } finally {
     await github.close()
     rmSync(folder, { recursive: true })

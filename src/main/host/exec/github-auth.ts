@@ -1,11 +1,15 @@
 import { quoteShellArg } from '../ssh/index.ts'
+import { commandIn } from './git-command.ts'
 import { ExecError, type ExecOptions, type ExecResult, type IExecutionContext } from './types.ts'
 
 const CODE_HOST = 'github.com'
 const BASE_URL = `https://${CODE_HOST}/`
 
-/** The forms of an address on GitHub for which git can use the token. "https://github.com:x@host/" is another host. */
-const ON_GITHUB = /^(https:\/\/([^/@]*@)?|ssh:\/\/git@|git@)github\.com[:/](?![^/]*@)/i
+/**
+ * The forms of a repository's address on GitHub for which git can use the token. Longer paths can be redirected to other
+ * hosts, and git would send them the token too. "https://github.com:x@host/" is another host.
+ */
+const ON_GITHUB = /^(https:\/\/([^/@]*@)?|ssh:\/\/git@|git@)github\.com[:/]\/?[\w.-]+\/[\w.-]+\/?$/i
 
 /**
  * Gives git the person's GitHub token when it talks to GitHub, whichever context runs it. All other commands get
@@ -29,7 +33,7 @@ export class GitHubAuthExecutionContext implements IExecutionContext {
 
   async exec(command: string, args: string[] = [], options: ExecOptions = {}): Promise<ExecResult> {
     const isGit = command.split(/[\\/]/).at(-1) === 'git'
-    const token = isGit && hasRemote(args) && (await this.#getToken())
+    const token = isGit && hasRemote(commandIn(args)) && (await this.#getToken())
     if (!token || !(await this.#isForGitHub(args, options))) return this.#inner.exec(command, args, options)
     const auth = addGitHubAuthConfig(args, token)
     try {
@@ -53,9 +57,12 @@ export class GitHubAuthExecutionContext implements IExecutionContext {
   }
 
   /** Where a git command would connect to. Git starts no other program for these questions. */
-  async #findAddresses([command, ...args]: string[], { env, signal }: ExecOptions): Promise<string[]> {
+  async #findAddresses(gitArgs: string[], { env, signal }: ExecOptions): Promise<string[]> {
+    const [command, ...args] = commandIn(gitArgs)
+    const options = gitArgs.slice(0, -1 - args.length)
     const ask = async (...question: string[]) => {
-      const { stdout } = await this.#inner.exec('git', question, { env, signal }).catch((error: unknown) => {
+      const answer = this.#inner.exec('git', [...options, ...question], { env, signal })
+      const { stdout } = await answer.catch((error: unknown) => {
         if (error instanceof ExecError) return { stdout: '' }
         throw error
       })
@@ -84,7 +91,7 @@ function addGitHubAuthConfig(args: string[], token: string): { args: string[]; e
 }
 
 /** Whether a git command talks to a remote. */
-function hasRemote([command, subcommand]: string[]): boolean {
+function hasRemote([command, subcommand]: readonly string[]): boolean {
   return (
     ['clone', 'fetch', 'pull', 'push', 'ls-remote'].includes(command ?? '') ||
     (command === 'remote' && subcommand === 'show')
@@ -94,12 +101,13 @@ function hasRemote([command, subcommand]: string[]): boolean {
 const REFUSALS = [
   // GitHub also says this about repositories that the token may not see.
   /repository 'https:\/\/github\.com\/[^']*' not found/,
-  /unable to access 'https:\/\/github\.com\/[^']*': The requested URL returned error: 40/,
+  // Some networks only let SSH through to GitHub.
+  /unable to access 'https:\/\/github\.com\//,
   /(?:Authentication failed|could not read \w+) for 'https:\/\/[^/']*github\.com/,
   /refusing to allow .+ to create or update workflow/,
 ]
 
-/** Whether GitHub refused a command over HTTPS because of missing rights. */
+/** Whether a command got no access to GitHub over HTTPS, most often because of missing rights. */
 function isRefused(error: unknown): boolean {
   return error instanceof ExecError && REFUSALS.some(refusal => refusal.test(error.stderr))
 }
