@@ -3,6 +3,7 @@ import type { ProjectSettings } from '#shared/project-settings.ts'
 import type { Task } from '#shared/tasks.ts'
 
 import { events } from '../../core/events/index.ts'
+import { log } from '../../core/log/index.ts'
 import { createWorkspaceFactory, forgetAllowance, workspaceRegistry, type OpenProject } from '../workspaces/index.ts'
 import { TaskFolderFailure } from './provision-error.ts'
 import { startSessions, type ProvisionedTask, type Provisioning } from './provisioning.ts'
@@ -22,7 +23,10 @@ export async function provisionLocalTask(provisioning: Provisioning): Promise<Pr
 
   begin('initialising-workspace', 'Initialising workspace…')
   const context = { task, path, project, resolveEnv, sharesRepository: true, logPrefix }
-  const workspace = await workspaceRegistry.acquire(id, projectId, createWorkspaceFactory(id, type, context), place)
+  const [workspace] = await Promise.all([
+    workspaceRegistry.acquire(id, projectId, createWorkspaceFactory(id, type, context), place),
+    hasNewBranch || mendBranch(project, task, path),
+  ])
 
   const live = await startSessions({ ...provisioning, task }, workspace, async () =>
     type.kind === 'local'
@@ -31,6 +35,23 @@ export async function provisionLocalTask(provisioning: Provisioning): Promise<Pr
   )
   project.worktreeService.noteUse(place)
   return live
+}
+
+/** Never fails, since the task can be opened anyway. */
+async function mendBranch({ projectId, worktreeService }: OpenProject, task: Task, path: string): Promise<void> {
+  try {
+    const damaged = await worktreeService.mendBranch(path)
+    if (!damaged) return
+    const { branch, commit } = damaged
+    const consequence = commit
+      ? `It is back at its last commit that is whole, ${commit.slice(0, 7)}. Everything since then is shown as changes.`
+      : 'All files look new now. Do not discard them, since that would delete them.'
+    const title = `The branch of "${task.name}" was damaged`
+    const message = `Git could no longer read "${branch}", as after a power cut. ${consequence}`
+    events.emit(taskCreationWarningChannel, { projectId, warning: { title, message } })
+  } catch (error) {
+    log.warn('Failed to look for a damaged branch', { taskId: task.id, error: String(error) })
+  }
 }
 
 interface WorkDir {

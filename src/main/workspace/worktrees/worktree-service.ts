@@ -16,6 +16,7 @@ import {
 import type { ProjectSettingsProvider } from '../project-config/index.ts'
 import { createFileLookup, type Tools } from './file-lookup.ts'
 import { ignorePool } from './ignore-pool.ts'
+import { mendBranch, type DamagedBranch } from './mend-branch.ts'
 import type { OwnFile } from './own-files.ts'
 import { Pools } from './pools.ts'
 import {
@@ -295,6 +296,14 @@ export class WorktreeService {
   async writeOwnFiles<T>(worktreePath: string, paths: string[], write: () => Promise<T>): Promise<T> {
     // Two agents that start at the same time write the same files.
     return inTurn(worktreePath, () => this.#pool.ownFiles(worktreePath).write(worktreePath, paths, write))
+  }
+
+  /**
+   * Mends the branch that is checked out in a worktree or in the main checkout, if a power cut has damaged it. Tells what
+   * was damaged.
+   */
+  mendBranch(folder: string): Promise<DamagedBranch | undefined> {
+    return inTurn(folder, () => mendBranch(this.#tools, folder))
   }
 
   /** Whether the program itself has put the file there, and nobody has changed it since. */
