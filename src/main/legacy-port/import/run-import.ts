@@ -8,7 +8,9 @@ import type { ImportRequest } from '#shared/legacy-port.ts'
 import { APP_SETTINGS, type ChangedSetting } from '#shared/settings.ts'
 
 import {
+  all,
   copySqliteDatabase,
+  db,
   runBundledMigrations,
   sqlite,
   transaction,
@@ -18,6 +20,7 @@ import { log } from '../../core/log/index.ts'
 import { appSettingsService, settingEvents } from '../../core/settings/index.ts'
 import { projectManager } from '../../workspace/projects/index.ts'
 import { searchService } from '../../workspace/search/index.ts'
+import { noteDeletedProject } from '../../workspace/tasks/index.ts'
 import { openLegacyReadOnly, resolveBetaDatabasePath, resolveLegacyDatabasePath } from '../sources/index.ts'
 import { copyDataOfBefore, keepOrRemoveCopy } from './copy-of-before.ts'
 import { portNotes } from './port-notes.ts'
@@ -92,6 +95,7 @@ async function importData(folders: ImportFolders, request: ImportRequest): Promi
     await nextTurn()
     // From here to the end of the transaction nothing else runs, so the copy has everything that is replaced.
     copyDataOfBefore()
+    all(db.selectFrom('projects').select(['id', 'path'])).forEach(noteDeletedProject)
     replaceData(beta, () => {
       const { workMode } = appSettingsService.get('interface')
       if (!keepsData) {

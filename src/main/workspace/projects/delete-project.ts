@@ -1,9 +1,10 @@
 import { db, run } from '../../core/db/index.ts'
 import { telemetryService } from '../../core/telemetry/index.ts'
 import { viewStateService } from '../../core/view-state/index.ts'
-import { getTasks, leaveMachinesOf, taskManager, taskRemovals } from '../tasks/index.ts'
+import { getTasks, leaveMachinesOf, noteDeletedProject, taskManager, taskRemovals } from '../tasks/index.ts'
 import { projectEvents } from './project-events.ts'
 import { projectManager } from './project-manager.ts'
+import { getProjectById } from './project-records.ts'
 
 /**
  * Ends everything that runs for the project and deletes its rows. Its folder, worktrees and branches stay, as do
@@ -21,6 +22,8 @@ export async function deleteProject(projectId: string): Promise<void> {
     )
   }
   await projectEvents.callHook('project:deleting', projectId)
+  const row = getProjectById(projectId)
+  if (row) noteDeletedProject(row)
   run(db.deleteFrom('projects').where('id', '=', projectId))
   viewStateService.del(`project:${projectId}`)
   projectEvents._emit('project:deleted', projectId)

@@ -8,7 +8,7 @@ export { leaveMachinesOf } from './machines.ts'
 export { formatProvisionTaskError } from './provision-error.ts'
 export { findDoomedBranches, hasOwnBranch, noteCheckout } from './task-branches.ts'
 export { taskEvents } from './task-events.ts'
-export { findOccupant, getTaskFolder, isHeldBackFolder } from './task-folders.ts'
+export { findOccupant, getTaskFolder, isHeldBackFolder, noteDeletedProject } from './task-folders.ts'
 export type { TaskManager } from './task-manager.ts'
 export { deleteTask, findTask, getTasks, storeTask, updateTask } from './task-records.ts'
 

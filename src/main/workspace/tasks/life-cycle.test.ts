@@ -29,7 +29,7 @@ import {
   tracesOf,
 } from '../../../../tests/support/tasks.ts'
 import { waitFor } from '../../../../tests/support/wait-for.ts'
-import { initializeDatabase } from '../../core/db/index.ts'
+import { db, initializeDatabase, run } from '../../core/db/index.ts'
 import { MIGRATIONS } from '../../core/db/testing.ts'
 import { events } from '../../core/events/index.ts'
 import { LocalExecutionContext, SshExecutionContext, type IExecutionContext } from '../../host/exec/index.ts'
@@ -39,7 +39,7 @@ import { projectController, projectManager } from '../projects/index.ts'
 import { getProjects } from '../projects/project-records.ts'
 import { removeLeftFolder } from '../task-actions/index.ts'
 import { workspaceRegistry } from '../workspaces/index.ts'
-import { getTaskFolder, getTasks, taskManager, taskRemovals } from './index.ts'
+import { getTaskFolder, getTasks, taskManager, taskRemovals, updateTask } from './index.ts'
 
 // Other values test other random sequences: `SEED=7 STEPS=60 npx vitest run life-cycle`.
 const seed = Number(process.env.SEED ?? 1)
@@ -195,12 +195,13 @@ test.each([
   await expectNoTraces(project)
 })
 
-test('a project that is deleted while one of its tasks is being removed keeps what its other tasks share', async () => {
+test('a project that is deleted while its tasks are being removed keeps only what its other tasks share', async () => {
   expectLogged(/WorktreePool: kept a worktree/)
   const project = makeProject(root, 'app')
   const provider = await open(project)
   const tasks = ['first', 'second'].map(id => storeTask(project.id, id, { branch: 'shared' }))
-  for (const task of tasks) await create(provider, task)
+  const alone = storeTask(project.id, 'alone')
+  for (const task of [...tasks, alone]) await create(provider, task)
   const folder = new TestRepository(getTaskFolder('second')!)
   folder.commit('work')
   folder.write({ 'work.txt': '' })
@@ -211,10 +212,55 @@ test('a project that is deleted while one of its tasks is being removed keeps wh
     await projectController.deleteProject(project.id)
     return removeWorktree(...args)
   })
-  await remove(tasks[0]!, 'deleted')
+  await Promise.all([tasks[0]!, alone].map(task => remove(task, 'deleted')))
   expect(tracesOf(root, project)).toEqual(['branch shared', 'folder shared'])
   expect(folder.read('work.txt')).toBe('')
 })
+
+test.each([
+  ['has nothing to do with it', () => {}, []],
+  [
+    'lies in its folder',
+    (id, { folder }) =>
+      run(
+        db
+          .updateTable('projects')
+          .set({ path: join(folder, 'inside') })
+          .where('id', '=', id),
+      ),
+    ['branch task', 'folder task'],
+  ],
+  [
+    'had an archived task in its folder',
+    (id, { folder }) => {
+      storeTask(id, 'archived', { branch: 'elsewhere' })
+      run(db.insertInto('task_folders').values({ task_id: 'archived', folder }))
+      updateTask('archived', { archived_at: 'now' })
+    },
+    ['branch task', 'folder task'],
+  ],
+  ['had a task on its branch', id => storeTask(id, 'second', { branch: 'task' }), ['branch task']],
+] as [string, (id: string, task: { folder: string }) => unknown, string[]][])(
+  'a task that is being deleted leaves only what others use when a project is deleted that %s',
+  async (_, use, left) => {
+    // Git keeps a branch that is still checked out.
+    allowLogged(/WorktreePool: kept a worktree/, /Failed to delete the branch of a task/)
+    const project = makeProject(root, 'app')
+    const provider = await open(project)
+    const task = storeTask(project.id, 'task')
+    await create(provider, task)
+    const { id } = makeProject(root, 'other')
+    use(id, { folder: getTaskFolder('task')! })
+    const { worktreeService } = provider
+    const removeWorktree = worktreeService.removeWorktree.bind(worktreeService)
+    vi.spyOn(worktreeService, 'removeWorktree').mockImplementation(async (...args) => {
+      await projectController.deleteProject(id)
+      return removeWorktree(...args)
+    })
+    await remove(task, 'deleted')
+    expect(tracesOf(root, project)).toEqual(left)
+  },
+)
 
 test('a task that took too long to provision does not become live later', async () => {
   expectLogged(/TaskManager: failed to provision task/)
@@ -280,10 +326,10 @@ test(
 async function liveElsewhere(life: { seed: number; steps: number; commands: number; isWorking?: true }): Promise<void> {
   const program = join(import.meta.dirname, '../../../../tests/support/random-lives.ts')
   const { commands, isWorking = '' } = life
-  const run = spawn(process.execPath, [program, root, ...[life.seed, life.steps, commands, isWorking].map(String)], {
+  const child = spawn(process.execPath, [program, root, ...[life.seed, life.steps, commands, isWorking].map(String)], {
     stdio: 'inherit',
   })
-  expect([[null, 'SIGKILL'], ...(life.steps < Infinity ? [[0, null]] : [])]).toContainEqual(await once(run, 'exit'))
+  expect([[null, 'SIGKILL'], ...(life.steps < Infinity ? [[0, null]] : [])]).toContainEqual(await once(child, 'exit'))
   // Waits for git processes that the killed program left behind, since nobody restarts it that quickly.
   await waitFor('the end of git', () => processesOf('worktree add', root).length === 0)
 }

@@ -43,42 +43,61 @@ export function getFormerFolder(taskId: string): string | undefined {
   return first(db.selectFrom('tasks').select('former_folder').where('id', '=', taskId))?.former_folder ?? undefined
 }
 
-export function getProjectIds(): string[] {
-  return all(db.selectFrom('projects').select('id')).map(({ id }) => id)
+const tasksInFolders = db.selectFrom('task_folders').innerJoin('tasks', 'tasks.id', 'task_folders.task_id')
+
+/** A deleted project, with what its tasks used. Their rows are deleted with it. */
+interface DeletedProject {
+  id: string
+  path: string
+  tasks: { folder: string | null; task_branch: string | null; archived_at: string | null }[]
 }
+
+/** Those that were deleted since the program started. */
+const deletedProjects: DeletedProject[] = []
 
 /**
- * Returns one of these projects that was deleted since. The rows of its tasks went with it, so nobody can tell any more
- * in which folders and on which branches they worked.
+ * Call this right before the rows of a project are deleted. Tasks that are just being removed may share a folder or a
+ * branch with its tasks.
  */
-export function findDeletedProject(projectIds: string[]): string | undefined {
-  const existing = new Set(getProjectIds())
-  return projectIds.find(id => !existing.has(id))
+export function noteDeletedProject({ id, path }: { id: string; path: string }): void {
+  const tasks = db
+    .selectFrom('tasks')
+    .leftJoin('task_folders', 'tasks.id', 'task_folders.task_id')
+    .select(['folder', 'task_branch', 'archived_at'])
+  deletedProjects.push({ id, path, tasks: all(tasks.where('project_id', '=', id)) })
 }
 
-const tasksInFolders = db.selectFrom('task_folders').innerJoin('tasks', 'tasks.id', 'task_folders.task_id')
+/** Tells later which projects were deleted after this moment. */
+export function countDeletedProjects(): number {
+  return deletedProjects.length
+}
+
+/** Whether a project had a task on this branch and was deleted since. It may have been on another repository. */
+export function wasBranchInUse(branch: string, deletedBefore: number): boolean {
+  return deletedProjects.slice(deletedBefore).some(({ tasks }) => tasks.some(task => task.task_branch === branch))
+}
 
 /**
  * Tells who works in a folder, and has to be called before one is removed. Returns a project that was added there, a
  * task (live or not), or a deleted task that still has something running. A folder inside another task's folder belongs
  * to that task too. The machine is ignored, since two connections can lead to the same host.
  */
-export const findOccupant: FindOccupant = (folder, { archivedToo, projects: known }) => {
-  const deleted = findDeletedProject(known)
-  if (deleted !== undefined) return { kind: 'project', id: deleted }
-
-  const projects = all(db.selectFrom('projects').select(['id', 'path']))
-  const project = projects.find(({ path }) => isInFolder(path, folder))
-  if (project) return { kind: 'project', id: project.id }
-
-  for (const { id, folder: path, archived_at } of all(tasksInFolders.select(['id', 'folder', 'archived_at']))) {
-    if (archived_at !== null && !archivedToo) continue
+export const findOccupant: FindOccupant = (folder, { archivedToo, deletedBefore = Infinity }) => {
+  const deleted = deletedProjects.slice(deletedBefore)
+  const projects = [...deleted, ...all(db.selectFrom('projects').select(['id', 'path']))]
+  const isHere = ({ folder: path, archived_at }: { folder: string | null; archived_at: string | null }) => {
+    if (path === null || (archived_at !== null && !archivedToo)) return false
     // Worktrees can lie inside a project's own folder, but do not belong to the work there.
     const isAround = () => isInFolder(folder, path) && !projects.some(item => isSameFolder(item.path, path))
-    if (isInFolder(path, folder) || isAround()) return { kind: 'task', id }
+    return isInFolder(path, folder) || isAround()
   }
-  const live = workspaceRegistry.getPlaces().find(place => isInFolder(place, folder))
-  return live === undefined ? undefined : { kind: 'task', id: live }
+  const project =
+    projects.find(({ path }) => isInFolder(path, folder)) ?? deleted.find(({ tasks }) => tasks.some(isHere))
+  if (project) return { kind: 'project', id: project.id }
+
+  const task = all(tasksInFolders.select(['id', 'folder', 'archived_at'])).find(isHere)
+  const id = task?.id ?? workspaceRegistry.getPlaces().find(place => isInFolder(place, folder))
+  return id === undefined ? undefined : { kind: 'task', id }
 }
 
 /** Whether the files of a folder are a stranger's, and the person has not allowed commands there. */

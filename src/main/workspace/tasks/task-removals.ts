@@ -19,7 +19,7 @@ import {
   hasOwnBranch,
   noteCheckout,
 } from './task-branches.ts'
-import { findDeletedProject, getProjectIds, getTaskFolder, leaveFolder } from './task-folders.ts'
+import { countDeletedProjects, getTaskFolder, leaveFolder, wasBranchInUse } from './task-folders.ts'
 import type { TaskManager } from './task-manager.ts'
 import { findTask } from './task-records.ts'
 
@@ -108,11 +108,11 @@ export class TaskRemovals {
   async #remove(project: OpenProject, removal: Removal, discardWork: boolean): Promise<Remains> {
     const { taskId, taskBranch, isDeleted } = removal
     if (isRestored(taskId)) return {}
-    const projects = getProjectIds()
+    const deletedBefore = countDeletedProjects()
     await this.endTask(project, taskId, { isDeleted })
     if (taskBranch === undefined) return {}
     const failures: LeftFolder[] = []
-    const circumstances = { discardWork, projects, onLeft: (left: LeftFolder) => void failures.push(left) }
+    const circumstances = { discardWork, deletedBefore, onLeft: (left: LeftFolder) => void failures.push(left) }
     const rest = await removeFolderAndBranch(project, { ...removal, taskBranch }, circumstances)
     const [left] = failures
     if (!left || !isDeleted || removal.folder === undefined) return { rest }
@@ -131,8 +131,8 @@ interface Remains {
 interface Circumstances {
   /** The person has just agreed to lose the task's work. */
   discardWork: boolean
-  /** The projects that existed when the removal began. */
-  projects: string[]
+  /** How many projects had been deleted when the removal began. */
+  deletedBefore: number
   onLeft: (left: LeftFolder) => void
 }
 
@@ -140,13 +140,13 @@ interface Circumstances {
 async function removeFolderAndBranch(
   project: OpenProject,
   removal: Removal & { taskBranch: string },
-  { discardWork, projects, onLeft }: Circumstances,
+  { discardWork, deletedBefore, onLeft }: Circumstances,
 ): Promise<Removal | undefined> {
   const { taskId, taskBranch, isDeleted, isOwnBranch } = removal
   const { worktreeService, repository } = project
   // The folder of a task from an earlier version may not be stored, and may contain work of others.
   const folder = removal.folder ?? (await worktreeService.getWorktree(taskBranch))
-  const options = { discardWork: discardWork && removal.folder !== undefined, projects, onLeft }
+  const options = { discardWork: discardWork && removal.folder !== undefined, deletedBefore, onLeft }
   if (!isDeleted && folder !== undefined) {
     // Restored with the folder. On hosts, nobody may have seen yet that an agent has switched.
     const branch = await worktreeService.getBranchIn(folder)
@@ -160,7 +160,7 @@ async function removeFolderAndBranch(
   if (!isDeleted) return outcome === 'in-use' ? removal : undefined
 
   const projectIds = await findProjectsOnRepository(project)
-  const isShared = () => findDeletedProject(projects) !== undefined || findTasksOn(projectIds, taskBranch).length > 0
+  const isShared = () => wasBranchInUse(taskBranch, deletedBefore) || findTasksOn(projectIds, taskBranch).length > 0
   if (outcome === 'in-use' || outcome === 'kept') return { ...removal, isOwnBranch: isOwnBranch && !isShared() }
   if (!isOwnBranch) return undefined
   const mayLoseCommits = discardWork && outcome === 'gone'

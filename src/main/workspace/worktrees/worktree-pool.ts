@@ -67,8 +67,8 @@ interface Removal {
   discardWork: boolean
   /** Files that count as work even if git ignores them. */
   preservePatterns: string[]
-  /** The projects that existed when the removal began. */
-  projects: string[]
+  /** How many projects had been deleted when the removal began. */
+  deletedBefore?: number
 }
 
 export type RemovalOutcome =
@@ -97,11 +97,11 @@ export interface Occupant {
 
 /**
  * Archived tasks count when the person has agreed to lose another task's work, since their work may be in the same
- * folder. If one of the given projects was deleted, its tasks may have worked there too.
+ * folder. So do the tasks of projects that were deleted since there had been `deletedBefore` deletions.
  */
 export type FindOccupant = (
   folder: string,
-  options: { archivedToo: boolean; projects: string[] },
+  options: { archivedToo: boolean; deletedBefore?: number },
 ) => Occupant | undefined
 
 /** What is at the path where a branch's worktree belongs. */
@@ -211,7 +211,8 @@ export class WorktreePool {
     if (!found) return { outcome: (await this.#files.exists(realPath)) ? 'taken' : 'gone' }
     const reason = await this.#reasonToKeep(found, removal)
     // Checked last, since the search for work takes some time.
-    const occupant = this.#findOccupant(realPath, { archivedToo: removal.discardWork, projects: removal.projects })
+    const { discardWork: archivedToo, deletedBefore } = removal
+    const occupant = this.#findOccupant(realPath, { archivedToo, deletedBefore })
     if (!occupant && reason === undefined) {
       return { outcome: 'gone', remains: await this.#moveAway(found.folder) }
     }
@@ -255,7 +256,7 @@ export class WorktreePool {
   /** The place of the task's former folder, unless others work there by now. */
   async #findFormer({ former, before }: Addition): Promise<PlaceInPool | undefined> {
     if (former === undefined) return undefined
-    const isOthers = former !== before && this.#findOccupant(former, { archivedToo: true, projects: [] }) !== undefined
+    const isOthers = former !== before && this.#findOccupant(former, { archivedToo: true }) !== undefined
     return isOthers ? undefined : this.#lookup.placeInPool(former)
   }
 

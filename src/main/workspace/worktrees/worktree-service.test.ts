@@ -255,7 +255,7 @@ describe('removing', () => {
       expect(existsSync(folder)).toBe(outcome !== 'gone')
       occupants.shift()
     }
-    expect(findOccupant).toHaveBeenCalledWith(folder, { archivedToo: true, projects: [] })
+    expect(findOccupant).toHaveBeenCalledWith(folder, { archivedToo: true })
   })
 
   const inRebase = (worktree: TestRepository, branch = 'fix') => {

@@ -44,7 +44,7 @@ export interface LeftFolder {
 
 interface RemovalOptions {
   discardWork?: boolean
-  projects?: string[]
+  deletedBefore?: number
   onLeft?: (left: LeftFolder) => void
 }
 
@@ -253,18 +253,18 @@ export class WorktreeService {
 
   /**
    * Removes a worktree of the pool, but not its branch. A worktree in which others work is kept, and so is one with
-   * work that is nowhere else, unless the person has agreed to lose it. `projects` are those that existed when the
-   * removal began. `onLeft` is called with what is still there although nobody else works in it. To try again, pass the
+   * work that is nowhere else, unless the person has agreed to lose it. `deletedBefore` says how many projects had been
+   * deleted when the removal began. `onLeft` is called with what is still there although nobody else works in it. To try again, pass the
    * folder that it names.
    */
   async removeWorktree(
     worktreePath: string,
-    { discardWork = false, projects = [], onLeft }: RemovalOptions = {},
+    { discardWork = false, deletedBefore, onLeft }: RemovalOptions = {},
   ): Promise<RemovalOutcome | 'failed'> {
     try {
       const taken = await this.#inTurn(async () => {
         const { preservePatterns } = await this.#options.projectSettings.get()
-        return this.#pool.take(worktreePath, { discardWork, preservePatterns, projects })
+        return this.#pool.take(worktreePath, { discardWork, preservePatterns, deletedBefore })
       })
       const { outcome, reason, remains = '' } = taken
       if (outcome === 'gone') this.noteUse(worktreePath)
