@@ -26,10 +26,8 @@ export const UnstagedSection = observer(() => {
   // A folder with too many files to list is only staged or discarded when it is selected.
   const files = changes.filter(({ fileCount }) => fileCount === undefined)
 
-  // The git store shows errors and undoes the change.
   const stage = () => {
-    const request = hasSelection ? git.stageFiles([...selection]) : git.stageAllFiles()
-    request.catch(() => {})
+    taskView.diffView.commit.stage(hasSelection ? [...selection] : undefined)
     changesView.clearUnstagedSelection()
     askForFocus('commit-message')
   }

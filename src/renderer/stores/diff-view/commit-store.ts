@@ -31,6 +31,8 @@ export class CommitStore {
   readonly #git: GitStore
   readonly #changesView: ChangesViewStore
   readonly #typed: TypedTexts
+  /** Resolves when everything is staged that the person has asked for. */
+  #staging: Promise<unknown> = Promise.resolve()
 
   constructor(git: GitStore, changesView: ChangesViewStore, typed: TypedTexts) {
     this.#git = git
@@ -75,6 +77,11 @@ export class CommitStore {
     this.description = description
   }
 
+  /** Stages these files, or all, with what the person has typed in them. */
+  stage(paths?: string[]): void {
+    this.#staging = Promise.allSettled([this.#staging, this.#stage(paths)])
+  }
+
   /** Commits the staged changes or all changes. The git store shows errors to the person. */
   async run(action: CommitAction, what: 'staged' | 'all'): Promise<void> {
     if (!this.canCommit) return
@@ -109,7 +116,16 @@ export class CommitStore {
     else this.#git.cancelCommit()
   }
 
+  /** The git store shows errors and undoes the change. */
+  async #stage(paths?: string[]): Promise<void> {
+    const meant = new Set(paths ?? this.#git.unstagedFileChanges.map(({ path }) => path))
+    const typed = this.#typed.unsavedPaths.filter(path => meant.has(path))
+    if (typed.length > 0 && !(await this.#typed.saveFiles(typed))) return
+    await (paths ? this.#git.stageFiles(paths) : this.#git.stageAllFiles())
+  }
+
   async #commit(what: 'staged' | 'all'): Promise<{ success: boolean }> {
+    await this.#staging
     if (!(await this.#saveTyped(what))) return { success: false }
     const message = this.description === '' ? this.subject : `${this.subject}\n\n${this.description}`
     if (what === 'all') {
@@ -130,8 +146,10 @@ export class CommitStore {
     const [staged, unstaged] = [this.#git.stagedFileChanges, this.#git.unstagedFileChanges].map(
       changes => new Set(changes.map(({ path }) => path)),
     )
+    // What was saved a moment ago is not shown as a change yet.
+    const typed = [...unsavedPaths, ...this.#typed.savedSince(this.#git.lastRead)]
     // If a file was staged only in part, its other changes are not meant to be committed.
-    const paths = unsavedPaths.filter(path => staged!.has(path) && !unstaged!.has(path))
+    const paths = [...new Set(typed)].filter(path => staged!.has(path) && !unstaged!.has(path))
     if (paths.length === 0) return true
     return (await this.#typed.saveFiles(paths)) && (await this.#git.stageFiles(paths)).success
   }

@@ -35,6 +35,8 @@ export interface TypedTexts {
   isIn(diff: ShownDiff): boolean
   /** The files with unsaved text. */
   readonly unsavedPaths: readonly string[]
+  /** The files that were saved after this time of `performance.now()`. */
+  savedSince(time: number): string[]
   /** Returns whether all were saved. Shows errors, and asks if others have changed a file too. */
   saveFiles(paths: string[]): Promise<boolean>
 }

@@ -1,4 +1,9 @@
 import type { TypedTexts } from './index.ts'
 
 /** For tests in which the person types in no file. */
-export const NOTHING_TYPED: TypedTexts = { isIn: () => false, unsavedPaths: [], saveFiles: async () => true }
+export const NOTHING_TYPED: TypedTexts = {
+  isIn: () => false,
+  unsavedPaths: [],
+  savedSince: () => [],
+  saveFiles: async () => true,
+}

@@ -33,6 +33,8 @@ type Answer = Promise<Result<undefined, Failure>>
 export class GitStore {
   readonly fullStatus: Resource<FullGitStatus>
   isPushing = false
+  /** When the known status was asked for, as `performance.now()` told it. */
+  lastRead = 0
   readonly #projectId: string
   readonly #workspaceId: string
   readonly #repository: RepositoryStore
@@ -63,7 +65,7 @@ export class GitStore {
         { ...onReload, subscribe: this.#onFileChange, debounceMs: FILES_DEBOUNCE_MS },
       ],
     )
-    makeAutoObservable(this, { fullStatus: false })
+    makeAutoObservable(this, { fullStatus: false, lastRead: false })
   }
 
   get stagedFileChanges(): FileChange[] {
@@ -287,12 +289,14 @@ export class GitStore {
   async #readStatus(): Promise<FullGitStatus> {
     const shown = this.#shown
     await shown
+    const begin = performance.now()
     const result = await rpc.git.getFullStatus(this.#projectId, this.#workspaceId)
     // A hook can still be running after the person's own commit. The window must not take it for an agent's.
     if (result.success && result.data.headCommit !== this.headCommit) await this.#ownCommit?.catch(() => {})
     if (shown !== this.#shown) return this.#readStatus()
     if (result.success) {
       this.#known = result.data
+      this.lastRead = begin
       return result.data
     }
     throw new Error(failureText(result.error))

@@ -107,6 +107,7 @@ export class FileModel {
       this.#model?.pushStackElement()
       const fileText = toFileText(text, this.#fileText)
       this.#ownBytes = await writeFile(this.file, fileText)
+      modelStates.saveTimes.set(this.uri, performance.now())
       this.#fileText = fileText
       this.#onDisk = this.#base = textOnDisk(fileText)
       this.#publish()

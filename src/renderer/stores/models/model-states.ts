@@ -22,6 +22,8 @@ export const modelStates = {
   conflictUris: observable.set<string>(),
   /** Files that do not exist on disk, even if they have unsaved text. */
   goneUris: observable.set<string>(),
+  /** When the person has last saved a text, as `performance.now()` told it. */
+  saveTimes: new Map<string, number>(),
   /** Incremented with each change of a text, whoever made it. */
   versions: observable.map<string, number>(),
 }

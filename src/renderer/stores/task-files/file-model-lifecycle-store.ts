@@ -31,7 +31,7 @@ export class FileModelLifecycleStore {
   constructor(tabs: TabManagerStore, copy: WorkingCopy) {
     this.#tabs = tabs
     this.#copy = copy
-    makeAutoObservable(this, { expandedPaths: false, ownFolders: false, hasUnsavedText: false })
+    makeAutoObservable(this, { expandedPaths: false, ownFolders: false, hasUnsavedText: false, savedSince: false })
     modelRegistry.loadKeptTexts(copy)
     this.#stops = [
       reaction(
@@ -64,10 +64,12 @@ export class FileModelLifecycleStore {
 
   /** The paths of all files with unsaved text. */
   get unsavedPaths(): string[] {
-    const root = this.#uriOf('')
-    return [...modelStates.dirtyUris].flatMap(uri =>
-      uri.startsWith(root) ? uri.slice(root.length).split('/').map(decodeURIComponent).join('/') : [],
-    )
+    return this.#pathsOf([...modelStates.dirtyUris])
+  }
+
+  /** The paths of all files that were saved after this time of `performance.now()`. */
+  savedSince(time: number): string[] {
+    return this.#pathsOf([...modelStates.saveTimes].flatMap(([uri, saved]) => (saved > time ? uri : [])))
   }
 
   /**
@@ -142,6 +144,14 @@ export class FileModelLifecycleStore {
 
   #uriOf(path: string): string {
     return buildMonacoModelPath(this.#tabs.modelRootPath, path)
+  }
+
+  /** The paths of those texts that belong to this task. */
+  #pathsOf(uris: string[]): string[] {
+    const root = this.#uriOf('')
+    return uris.flatMap(uri =>
+      uri.startsWith(root) ? uri.slice(root.length).split('/').map(decodeURIComponent).join('/') : [],
+    )
   }
 
   #follow(paths: readonly string[]): void {

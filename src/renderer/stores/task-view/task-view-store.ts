@@ -242,6 +242,7 @@ export class TaskViewStore {
       get unsavedPaths() {
         return getEditorView().unsavedPaths
       },
+      savedSince: time => getEditorView().savedSince(time),
       saveFiles: paths => getEditorView().saveForCommit(paths),
     }
   }
