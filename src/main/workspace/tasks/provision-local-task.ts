@@ -44,7 +44,7 @@ async function mendBranch({ projectId, worktreeService }: OpenProject, task: Tas
     if (!damaged) return
     const { branch, commit } = damaged
     const consequence = commit
-      ? `It is back at its last commit that is whole, ${commit.slice(0, 7)}. Everything since then is shown as changes.`
+      ? `It is back at its last complete commit, ${commit.slice(0, 7)}. Everything since then is shown as changes.`
       : 'All files look new now. Do not discard them, since that would delete them.'
     const title = `The branch of "${task.name}" was damaged`
     const message = `Git could no longer read "${branch}", as after a power cut. ${consequence}`
