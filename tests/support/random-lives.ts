@@ -10,7 +10,7 @@ import { log } from '../../src/main/core/log/index.ts'
 import { LocalExecutionContext } from '../../src/main/host/exec/index.ts'
 import { getProjectById, projectController, projectManager } from '../../src/main/workspace/projects/index.ts'
 import { getProjects } from '../../src/main/workspace/projects/project-records.ts'
-import { getTasks, taskManager } from '../../src/main/workspace/tasks/index.ts'
+import { findTask, getTasks, taskManager } from '../../src/main/workspace/tasks/index.ts'
 import { findMainFolder, pick, RandomWork } from './random-work.ts'
 import { createRandom } from './random.ts'
 import { create, makeProject, open, remove, restore, storeTask } from './tasks.ts'
@@ -58,7 +58,10 @@ export async function liveAtRandom({ id, name }: Project, { seed, steps, work, t
       tell('delete the project and pick it anew')
       await moving
       const { path } = getProjectById(projectId)!
-      await projectController.deleteProject(projectId)
+      const deletion = projectController.deleteProject(projectId)
+      await sleep(random() ** 2 * 1000)
+      if (task && findTask(task.id)) ask(`delete ${task.id} meanwhile`, work.delete(task))
+      await deletion
       projectId = (await projectController.createLocalProject({ name, path })).id
       continue
     }
