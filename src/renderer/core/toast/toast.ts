@@ -15,27 +15,44 @@ export interface ToastOptions {
   action?: { label: string; onClick: () => void }
   /** Stays until the person or the caller closes it. */
   isLasting?: boolean
+  onClose?: () => void
 }
 
 /** Independent of React, so that stores can show toasts too. */
 export const toastManager = Toast.createToastManager()
 
+/** Toasts from before the window could show any, which the manager has missed. Undefined afterwards. */
+let early: Map<string, Parameters<typeof toastManager.add>[0]> | undefined = new Map()
+
+export function showEarlyToasts(): void {
+  for (const options of early?.values() ?? []) toastManager.add(options)
+  early = undefined
+}
+
 /** Returns a function that closes the toast. */
-export function toast({ title, description, variant = 'default', action, isLasting }: ToastOptions): () => void {
-  const id = toastManager.add({
-    title,
+export function toast({ description, variant = 'default', action, isLasting, ...more }: ToastOptions): () => void {
+  const id = crypto.randomUUID()
+  const close = () => {
+    early?.delete(id)
+    toastManager.close(id)
+  }
+  const options = {
+    ...more,
+    id,
     description,
     type: variant,
     timeout: isLasting || isLong(description) ? 0 : TIMEOUT_MS[variant],
     actionProps: action && {
       children: action.label,
       onClick: () => {
-        toastManager.close(id)
+        close()
         action.onClick()
       },
     },
-  })
-  return () => toastManager.close(id)
+  }
+  early?.set(id, options)
+  toastManager.add(options)
+  return close
 }
 
 const isLong = (text: ReactNode) => typeof text === 'string' && text.length > MAX_TIMED_LENGTH
