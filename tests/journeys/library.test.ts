@@ -152,3 +152,36 @@ test('prompts that are reordered by mouse and by keyboard are offered by tasks i
     .poll(() => offered.allTextContents(), { timeout: PATIENCE_MS })
     .toEqual(['Review', 'Simplify', 'Explain'])
 })
+
+test('what is typed in a dialog survives F5, unless it was saved or cancelled or can be a key', async () => {
+  const { page } = tolvan
+  const openAfterReload = async (tab: string, label: string) => {
+    await page.reload()
+    await openTab(tab)
+    await main().getByRole('button', { name: label, exact: true }).click()
+    await dialog().waitFor()
+  }
+  const textOf = (label: string) => dialog().getByLabel(label, { exact: true }).inputValue()
+  const stored = async () => JSON.stringify(await tolvan.invoke('viewState.get', 'typed:dialogs'))
+  for (const end of ['Save', 'Cancel']) {
+    await openAfterReload('Prompts', 'New Prompt')
+    expect([await textOf('Title'), await textOf('Prompt')]).toEqual(['', ''])
+    await type('Summary')
+    await press('Tab')
+    await type('Write a summary')
+    await openAfterReload('Prompts', 'New Prompt')
+    expect([await textOf('Title'), await textOf('Prompt')]).toEqual(['Summary', 'Write a summary'])
+    await dialog().getByRole('button', { name: end }).click()
+  }
+
+  await openAfterReload('MCP', 'Custom MCP')
+  await type('notes')
+  await dialog().getByLabel('URL').fill('https://notes.example/?key=secret')
+  await dialog().getByRole('button', { name: 'Claude Code' }).click()
+  await openAfterReload('MCP', 'Custom MCP')
+  expect([await textOf('Server Name'), await textOf('URL')]).toEqual(['notes', ''])
+  expect(await dialog().getByRole('button', { name: 'Claude Code' }).getAttribute('aria-pressed')).toBe('true')
+  expect(await stored()).toContain('notes')
+  expect(await stored()).not.toMatch(/secret|Summary/)
+  await dialog().getByRole('button', { name: 'Cancel' }).click()
+})

@@ -1,5 +1,6 @@
 export { ModalLayout } from './modal-layout.tsx'
 export { ModalRenderer } from './modal-renderer.tsx'
+export { dialogDrafts } from './drafts.ts'
 export { useDraft } from './use-draft.ts'
 export { useSubmission } from './use-submission.ts'
 export { showModal, useCloseGuard, useShowModal } from './show-modal.ts'

@@ -44,9 +44,17 @@ function nameDraft(mode: McpDialogMode): string {
   return mode.type === 'add-catalog' ? `new mcp-server ${mode.entry.key}` : 'new mcp-server'
 }
 
+/** People also paste keys into addresses and commands. */
+const MAY_HAVE_KEYS = ['url', 'command', 'args', 'env', 'headers'] as const
+
 /** Adds an MCP server, or changes one. */
 export function McpModal({ mode, installed, onSave, onRemove, onSuccess, onClose }: ModalProps<'mcpServerModal'>) {
-  const { draft: form, change, discard } = useDraft(nameDraft(mode), getInitialState(mode))
+  const {
+    draft: form,
+    change,
+    discard,
+    discardDuring,
+  } = useDraft(nameDraft(mode), getInitialState(mode), MAY_HAVE_KEYS)
   const [isSaving, setSaving] = useState(false)
   const isRunning = useRef(false)
   const providers = useMcpProviders()
@@ -81,8 +89,7 @@ export function McpModal({ mode, installed, onSave, onRemove, onSuccess, onClose
     setSaving(true)
     const server = toServer(form, mode)
     try {
-      await onSave(server)
-      discard()
+      await discardDuring(onSave(server), { staysShown: mode.type !== 'add-custom' })
       onSuccess(server)
     } catch {
       // `onSave` has shown why. The dialog stays open with everything that was typed.

@@ -28,7 +28,7 @@ const NO_DESCRIPTION = 'Description is required.'
 /** Creates a skill of the person's own. */
 export function CreateSkillModal({ onSuccess, onClose }: ModalProps<'createSkillModal'>) {
   const cache = useQueryClient()
-  const { draft, change, discard } = useDraft('skill', { name: '', description: '', content: '' })
+  const { draft, change, discard, discardDuring } = useDraft('skill', { name: '', description: '', content: '' })
   const { isSubmitting, error, submit, clearError } = useSubmission()
   useCloseGuard(isSubmitting)
   const lacksDescription = error === NO_DESCRIPTION
@@ -47,10 +47,9 @@ export function CreateSkillModal({ onSuccess, onClose }: ModalProps<'createSkill
         throw new Error('The name must have 1 to 64 lowercase letters, numbers and single hyphens.')
       }
       if (!description) throw new Error(NO_DESCRIPTION)
-      dataOf(await rpc.skills.create({ name, description, content }))
+      await discardDuring(rpc.skills.create({ name, description, content }).then(dataOf))
       captureTelemetry('skill_created')
       void cache.invalidateQueries(catalogQuery)
-      discard()
       onSuccess()
     })
   return (

@@ -3,6 +3,8 @@ import { z } from 'zod'
 
 import type { SshAuthType, SshConnectionConfig, SshConnectionInfo } from '#shared/ssh.ts'
 
+import { useDraft } from '../../core/modal-host/index.ts'
+
 export interface ConnectionValues {
   name: string
   host: string
@@ -65,7 +67,7 @@ export function toConfig(values: ConnectionValues, saved?: SshConnectionInfo): S
 }
 
 export function useConnectionForm(saved: SshConnectionInfo | undefined) {
-  const [values, setValues] = useState<ConnectionValues>({
+  const initial: ConnectionValues = {
     name: saved?.name ?? '',
     host: saved?.host ?? '',
     port: saved?.port ?? 22,
@@ -74,12 +76,16 @@ export function useConnectionForm(saved: SshConnectionInfo | undefined) {
     password: '',
     privateKeyPath: saved?.privateKeyPath ?? '',
     passphrase: '',
-  })
+  }
+  const name = `ssh-connection ${saved?.id ?? ''}`
+  const { draft: values, change, discard, discardDuring } = useDraft(name, initial, ['password', 'passphrase'])
   const [touched, setTouched] = useState<ReadonlySet<string>>(new Set())
   const errors = findErrors(values, saved !== undefined)
   return {
     values,
-    set: (change: Partial<ConnectionValues>) => setValues({ ...values, ...change }),
+    set: change,
+    discard,
+    discardDuring,
     touch: (field: keyof ConnectionValues) => setTouched(new Set([...touched, field])),
     touchAll: () => setTouched(new Set(Object.keys(values))),
     /** Returns errors only for fields that the person has visited. */

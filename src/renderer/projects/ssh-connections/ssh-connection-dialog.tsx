@@ -67,7 +67,8 @@ export function AddSshConnModal({ initialConfig, onSuccess, onClose }: ModalProp
     event?.preventDefault()
     form.touchAll()
     if (!canSave || !form.isValid) return
-    void submit(async () => onSuccess((await sshConnections.saveConnection({ ...config, id: connectionId })).id))
+    const request = () => sshConnections.saveConnection({ ...config, id: connectionId })
+    void submit(async () => onSuccess((await form.discardDuring(request(), { staysShown: isEditing })).id))
   }
 
   const field = (name: Exclude<keyof ConnectionValues, 'authType' | 'port'>, label: string, input: InputProps) => {
@@ -90,7 +91,15 @@ export function AddSshConnModal({ initialConfig, onSuccess, onClose }: ModalProp
   return (
     <>
       <DialogHeader showCloseButton={false}>
-        <IconButton label="Back" size="icon-xs" className="-ml-1" onClick={onClose}>
+        <IconButton
+          label="Back"
+          size="icon-xs"
+          className="-ml-1"
+          onClick={() => {
+            form.discard()
+            onClose()
+          }}
+        >
           <ArrowLeft className="size-4" />
         </IconButton>
         <DialogTitle>{isEditing ? 'Edit SSH Connection' : 'Add SSH Connection'}</DialogTitle>

@@ -17,9 +17,18 @@ import {
 } from '../../core/ui/index.ts'
 import { MakerPortrait } from './maker-portrait.tsx'
 
+async function sendLead(message: string): Promise<void> {
+  // The reason is in the log. It would be of no use here.
+  const isSaved = await rpc.account.saveLead({ message }).then(
+    ({ success }) => success,
+    () => false,
+  )
+  if (!isSaved) throw new Error('Não foi possível enviar a mensagem. Tente novamente.')
+}
+
 /** For people who want the maker's help with a project of their own. */
 export function ConsultingModal({ onSuccess }: ModalProps<'consultingModal'>) {
-  const { draft, change, discard } = useDraft('consulting', { typed: '' })
+  const { draft, change, discardDuring } = useDraft('consulting', { typed: '' })
   const { typed } = draft
   const { isSubmitting, error, submit, clearError } = useSubmission()
   useCloseGuard(isSubmitting)
@@ -27,13 +36,7 @@ export function ConsultingModal({ onSuccess }: ModalProps<'consultingModal'>) {
 
   const send = () =>
     submit(async () => {
-      // The reason is in the log. It would be of no use here.
-      const isSaved = await rpc.account.saveLead({ message }).then(
-        ({ success }) => success,
-        () => false,
-      )
-      if (!isSaved) throw new Error('Não foi possível enviar a mensagem. Tente novamente.')
-      discard()
+      await discardDuring(sendLead(message))
       onSuccess()
     })
 

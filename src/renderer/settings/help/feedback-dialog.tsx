@@ -26,7 +26,7 @@ import { buildFeedbackContent, sendFeedback } from './feedback.ts'
 import { useAttachments } from './use-attachments.ts'
 
 export const FeedbackModal = observer(({ onSuccess }: ModalProps<'feedbackModal'>) => {
-  const { draft, change, discard } = useDraft('feedback', { feedback: '', contactEmail: '' })
+  const { draft, change, discardDuring } = useDraft('feedback', { feedback: '', contactEmail: '' })
   const { feedback, contactEmail } = draft
   const { data: appVersion = '' } = useQuery({ queryKey: ['appVersion'], queryFn: () => rpc.app.getAppVersion() })
   const { isSubmitting, error, submit, clearError } = useSubmission()
@@ -39,10 +39,8 @@ export const FeedbackModal = observer(({ onSuccess }: ModalProps<'feedbackModal'
       closeFailure.current()
       const content = buildFeedbackContent({ feedback, contactEmail, githubUser: githubConnection.user, appVersion })
       try {
-        await sendFeedback(
-          content,
-          attachments.map(({ file }) => file),
-        )
+        const pictures = attachments.map(({ file }) => file)
+        await discardDuring(sendFeedback(content, pictures))
       } catch (failure) {
         log.error('Failed to submit feedback:', failure)
         closeFailure.current = toast({
@@ -52,7 +50,6 @@ export const FeedbackModal = observer(({ onSuccess }: ModalProps<'feedbackModal'
         })
         throw new Error('Unable to send feedback. Please try again.', { cause: failure })
       }
-      discard()
       onSuccess()
       toast({ title: 'Feedback sent', description: 'Thanks for your feedback!' })
     })
