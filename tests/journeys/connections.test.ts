@@ -66,7 +66,7 @@ test('a person connects GitHub where a repository is made, and is told each time
   await page.keyboard.press('Escape')
 })
 
-test('a person connects a tracker from a task, and links the issue that the typed text finds', async () => {
+test('a person connects a tracker from a new task, and links the issue that the typed text finds', async () => {
   const { page } = tolvan
   const projectId = await addProject(tolvan, join(folder, 'app'), 'app')
   const repository = new TestRepository(join(folder, 'app'))
@@ -74,7 +74,8 @@ test('a person connects a tracker from a task, and links the issue that the type
   const task = await createTask(tolvan, projectId, 'fix')
   await page.evaluate(place => appState.navigation.navigate('task', place), task)
 
-  await button('app / fix').click()
+  await page.keyboard.press('Control+n')
+  await button('From Issue').press('Enter')
   await button('Configure integrations').click()
   await button('Disconnect GitHub').click()
   await button('Connect GitHub').waitFor()
@@ -88,9 +89,11 @@ test('a person connects a tracker from a task, and links the issue that the type
   await button('Disconnect GitLab').waitFor()
   // The dialog with the token fades out.
   await page.getByLabel('Instance URL').waitFor({ state: 'detached' })
-  // The focus is not on the button that would disconnect it again.
+  // The focus is neither on the button that would disconnect it again, nor on the issues that have appeared below.
   await page.locator('li:focus', { hasText: 'GitLab' }).waitFor()
   expect(await accessibilityFaults(page, '[data-slot=dialog-content]')).toEqual([])
+  await page.keyboard.press('Escape')
+  await page.locator('input:focus[placeholder="Search gitlab…"]').waitFor()
   await page.keyboard.press('Escape')
 
   await button('app / fix').click()

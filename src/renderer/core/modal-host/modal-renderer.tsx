@@ -29,18 +29,25 @@ interface Shown {
 }
 
 /** Suspends until the content has loaded, so that the focus can be set inside it when the dialog opens. */
-function Frame({ entry: { component: Content, size, position }, args, place }: Shown & { place: ModalStore }) {
-  const code = preload(Content)
-  if (code) use(code)
-  return (
-    <DialogContent className={cn('data-nested-dialog-open:opacity-0', SIZE_CLASSES[size], POSITION_CLASSES[position])}>
-      <ModalStoreContext value={place}>
-        <Content {...args} />
-      </ModalStoreContext>
-      <ModalRenderer place={place.above} />
-    </DialogContent>
-  )
-}
+const Frame = observer(
+  ({ entry: { component: Content, size, position }, args, place }: Shown & { place: ModalStore }) => {
+    const code = preload(Content)
+    if (code) use(code)
+    return (
+      <DialogContent
+        className={cn('data-nested-dialog-open:opacity-0', SIZE_CLASSES[size], POSITION_CLASSES[position])}
+      >
+        <ModalStoreContext value={place}>
+          {/* What loads here must not take the keyboard from a dialog above. */}
+          <div className="contents" inert={place.above.isOpen}>
+            <Content {...args} />
+          </div>
+        </ModalStoreContext>
+        <ModalRenderer place={place.above} />
+      </DialogContent>
+    )
+  },
+)
 
 /** Renders the window's dialogs. Only one is visible at a time. */
 export const ModalRenderer = observer(({ place = modalStore }: { place?: ModalStore }) => {
