@@ -116,9 +116,12 @@ export class RandomWork {
     }
     const { taskBranch = '' } = task
     if (!hasOwnBranch(task) || others.some(other => other.taskBranch === taskBranch)) return
-    if (this.#main.git('branch', '--list', taskBranch) === '') return
-    const elsewhere = ['--not', `--exclude=${taskBranch}`, '--branches', '--remotes', '--tags']
-    this.#giveUp(this.#main.log(`refs/heads/${taskBranch}`, ...elsewhere))
+    // The program may just be renaming it with the task, and then deletes it under its new name.
+    const renaming = new RegExp(`renamed refs/heads/${taskBranch} to refs/heads/(\\S*rename-a-task\\S*)`)
+    const branch = renaming.exec(this.#main.git('log', '--walk-reflogs', '--all', '--format=%gs'))?.[1] ?? taskBranch
+    if (this.#main.git('branch', '--list', branch) === '') return
+    const elsewhere = ['--not', `--exclude=${branch}`, '--branches', '--remotes', '--tags']
+    this.#giveUp(this.#main.log(`refs/heads/${branch}`, ...elsewhere))
   }
 
   /**
