@@ -101,8 +101,9 @@ function hasRemote([command, subcommand]: readonly string[]): boolean {
 const REFUSALS = [
   // GitHub also says this about repositories that the token may not see.
   /repository 'https:\/\/github\.com\/[^']*' not found/,
-  // Some networks only let SSH through to GitHub.
-  /unable to access 'https:\/\/github\.com\//,
+  /unable to access 'https:\/\/github\.com\/[^']*': The requested URL returned error: 40/,
+  // Without any answer: some networks only let SSH through to GitHub.
+  /unable to access 'https:\/\/github\.com\/[^']*': (?!The requested URL returned)/,
   /(?:Authentication failed|could not read \w+) for 'https:\/\/[^/']*github\.com/,
   /refusing to allow .+ to create or update workflow/,
 ]
