@@ -90,8 +90,9 @@ test('before a project is deleted, its agents at work and unsaved text are named
   await page.evaluate(() => {
     for (const talk of task.conversations.conversations.values()) talk.noteInput('go on with it\r')
   })
-  await page.getByRole('list', { name: 'Projects' }).getByRole('button', { name: 'app', exact: true }).focus()
-  await page.keyboard.press('ContextMenu')
+  const project = page.getByRole('list', { name: 'Projects' }).getByRole('button', { name: 'app', exact: true })
+  // Unlike a call of "focus()", a click keeps the keyboard from the diff that may still be loading.
+  await project.click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Remove Project' }).click()
   const dialog = page.getByRole('dialog', { name: 'Delete project' })
   await dialog.getByText('An agent is at work').waitFor()
