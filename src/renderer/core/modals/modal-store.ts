@@ -20,6 +20,11 @@ export class ModalStore {
     return this.activeModalId !== null
   }
 
+  /** The arguments of the dialog that is on top, or null if none is open. */
+  get topArgs(): object | null {
+    return this.isOpen ? (this.above.topArgs ?? this.activeModalArgs) : null
+  }
+
   /** The store for a dialog on top of this one. Meanwhile the dialog here waits and keeps its typed text. */
   get above(): ModalStore {
     return (this.#above ??= new ModalStore())

@@ -3,9 +3,11 @@ import type { ReactNode } from 'react'
 
 import { errorMessage } from '#shared/error-message.ts'
 
+import { modalStore } from '../modals/index.ts'
+
 /** Errors stay longer, because there is more to read and often something to do. */
 const TIMEOUT_MS = { default: 5000, destructive: 10_000 }
-/** Nobody has read a longer text by then, such as the output of a hook, so it stays. */
+/** A longer text is the output of a program, such as a hook. Nobody has read it by then, so it stays. */
 const MAX_TIMED_LENGTH = 300
 
 export interface ToastOptions {
@@ -18,8 +20,14 @@ export interface ToastOptions {
   onClose?: () => void
 }
 
+export interface ToastData {
+  isOutput: boolean
+  /** The arguments of the dialog that was open when it appeared. */
+  dialog: object | null
+}
+
 /** Independent of React, so that stores can show toasts too. */
-export const toastManager = Toast.createToastManager()
+export const toastManager = Toast.createToastManager<ToastData>()
 
 /** Toasts from before the window could show any, which the manager has missed. Undefined afterwards. */
 let early: Map<string, Parameters<typeof toastManager.add>[0]> | undefined = new Map()
@@ -31,7 +39,9 @@ export function showEarlyToasts(): void {
 
 /** Returns a function that closes the toast. */
 export function toast({ description, variant = 'default', action, isLasting, ...more }: ToastOptions): () => void {
-  const id = crypto.randomUUID()
+  const isOutput = typeof description === 'string' && description.length > MAX_TIMED_LENGTH
+  // When the same fails again, the new output takes the place of the last one.
+  const id = isOutput && typeof more.title === 'string' ? more.title : crypto.randomUUID()
   const close = () => {
     early?.delete(id)
     toastManager.close(id)
@@ -41,7 +51,8 @@ export function toast({ description, variant = 'default', action, isLasting, ...
     id,
     description,
     type: variant,
-    timeout: isLasting || isLong(description) ? 0 : TIMEOUT_MS[variant],
+    timeout: isLasting || isOutput ? 0 : TIMEOUT_MS[variant],
+    data: { isOutput, dialog: modalStore.topArgs },
     actionProps: action && {
       children: action.label,
       onClick: () => {
@@ -54,8 +65,6 @@ export function toast({ description, variant = 'default', action, isLasting, ...
   toastManager.add(options)
   return close
 }
-
-const isLong = (text: ReactNode) => typeof text === 'string' && text.length > MAX_TIMED_LENGTH
 
 /** Shows an error toast: `toastFailure('Failed to rename the task', error)`. */
 export function toastFailure(title: string, error: unknown): void {
