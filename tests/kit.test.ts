@@ -206,6 +206,34 @@ test('a tooltip takes no click from what it covers', async () => {
   await page.close()
 })
 
+test('the pointer reaches a button in the card of a row across other rows', async () => {
+  const page = await openPage()
+  await picker(page, 'Agent program').click()
+  const card = page.locator('[data-slot=row-card]')
+  await page.locator('[data-card=claude]').hover()
+  const docs = card.getByRole('button', { name: 'Docs' })
+  const { x, y } = (await docs.boundingBox())!
+  const start = (await page.locator('[data-card=claude]').boundingBox())!
+  const move = (to: { x: number; y: number }) =>
+    // All at once, since a pointer that rests on the way means the row below it.
+    page.evaluate(
+      ([from, end]) => {
+        for (let step = 1; step <= 40; step++) {
+          const clientX = from.x + ((end.x - from.x) * step) / 40
+          const clientY = from.y + ((end.y - from.y) * step) / 40
+          const event = new PointerEvent('pointermove', { clientX, clientY, bubbles: true })
+          document.elementFromPoint(clientX, clientY)!.dispatchEvent(event)
+        }
+      },
+      [{ x: start.x + 50, y: start.y + 10 }, to] as const,
+    )
+  await move({ x: x + 5, y: y + 5 })
+  expect(await card.textContent()).toContain('Claude Code')
+  await move({ x: start.x + 50, y: start.y + 40 })
+  await card.getByText('Claude Code').first().waitFor({ state: 'hidden' })
+  await page.close()
+})
+
 test('a question is answered by its buttons, and one about two versions of a file by nothing else', async () => {
   const page = await openPage()
   await button(page, 'Delete file').click()

@@ -70,7 +70,6 @@ export {
   FieldTitle,
   Label,
 } from './field.tsx'
-export { HoverCard, HoverCardContent, HoverCardTrigger } from './hover-card.tsx'
 export { IconButton, type IconButtonProps } from './icon-button.tsx'
 export { InputGroup, InputGroupAddon, InputGroupButton, InputGroupInput } from './input-group.tsx'
 export { Input, type InputProps, Textarea } from './input.tsx'
@@ -82,6 +81,7 @@ export { PickerButton } from './picker-button.tsx'
 export { Popover, PopoverContent, PopoverTrigger } from './popover.tsx'
 export { RelativeTime } from './relative-time.tsx'
 export { ResizableHandle, ResizablePanel, ResizablePanelGroup } from './resizable.tsx'
+export { RowCard } from './row-card.tsx'
 export { SearchInput } from './search-input.tsx'
 export { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from './select.tsx'
 export { Separator } from './separator.tsx'

@@ -18,11 +18,12 @@ import {
   ComboboxList,
   ComboboxRow,
   ComboboxTrigger,
+  RowCard,
 } from '../../core/ui/index.ts'
 import { agentConfig, AgentLogo } from '../agent-catalog/index.ts'
 import { useAgentAvailability, type AgentGroup, type AgentOption } from './agent-availability.ts'
+import { AgentInfoCard } from './agent-info-card.tsx'
 import { AgentInstallButton } from './agent-install-button.tsx'
-import { AgentTooltipRow } from './agent-tooltip-row.tsx'
 
 interface AgentSelectorProps {
   value?: string | null
@@ -63,48 +64,46 @@ export const AgentSelector = observer(
     const search = useRef<HTMLInputElement>(null)
 
     const row = (agent: AgentOption) => (
-      <AgentTooltipRow key={agent.value} id={agent.value}>
-        <ComboboxRow className="relative">
-          <ComboboxItem
-            value={agent}
-            disabled={agent.disabled}
-            className={cn(
-              'data-disabled:pointer-events-auto data-disabled:cursor-not-allowed',
-              installable && 'data-disabled:opacity-100',
-            )}
-          >
-            <AgentLogo
-              {...agentConfig[agent.value]}
-              alt=""
-              className={cn(agent.disabled && installable && 'opacity-50')}
-            />
-            <span className={cn('truncate', agent.disabled && 'text-foreground-muted')}>{agent.label}</span>
-          </ComboboxItem>
-          {installable && agent.disabled && (
-            // Outside the option, because the button must work even if the option is disabled. The list would otherwise
-            // take the focus back, and take Enter for a selection.
-            <div
-              role="gridcell"
-              className="absolute inset-y-0 right-1 flex items-center"
-              onFocus={event => event.stopPropagation()}
-              onKeyDown={event => event.key === 'Enter' && event.stopPropagation()}
-            >
-              <AgentInstallButton
-                agentId={agent.value}
-                canInstall={installable}
-                isInstalled={!agent.disabled}
-                isInstalling={installingAgents.has(agent.value)}
-                disabled={disabled}
-                onInstall={() => {
-                  // The button disappears when it is clicked, so the focus is moved first.
-                  search.current?.focus()
-                  void installAgent(agent.value)
-                }}
-              />
-            </div>
+      <ComboboxRow key={agent.value} data-card={agent.value} className="relative">
+        <ComboboxItem
+          value={agent}
+          disabled={agent.disabled}
+          className={cn(
+            'data-disabled:pointer-events-auto data-disabled:cursor-not-allowed',
+            installable && 'data-disabled:opacity-100',
           )}
-        </ComboboxRow>
-      </AgentTooltipRow>
+        >
+          <AgentLogo
+            {...agentConfig[agent.value]}
+            alt=""
+            className={cn(agent.disabled && installable && 'opacity-50')}
+          />
+          <span className={cn('truncate', agent.disabled && 'text-foreground-muted')}>{agent.label}</span>
+        </ComboboxItem>
+        {installable && agent.disabled && (
+          // Outside the option, because the button must work even if the option is disabled. The list would otherwise
+          // take the focus back, and take Enter for a selection.
+          <div
+            role="gridcell"
+            className="absolute inset-y-0 right-1 flex items-center"
+            onFocus={event => event.stopPropagation()}
+            onKeyDown={event => event.key === 'Enter' && event.stopPropagation()}
+          >
+            <AgentInstallButton
+              agentId={agent.value}
+              canInstall={installable}
+              isInstalled={!agent.disabled}
+              isInstalling={installingAgents.has(agent.value)}
+              disabled={disabled}
+              onInstall={() => {
+                // The button disappears when it is clicked, so the focus is moved first.
+                search.current?.focus()
+                void installAgent(agent.value)
+              }}
+            />
+          </div>
+        )}
+      </ComboboxRow>
     )
     return (
       <Combobox
@@ -150,6 +149,7 @@ export const AgentSelector = observer(
               </ComboboxGroup>
             )}
           </ComboboxList>
+          <RowCard className="w-80">{id => <AgentInfoCard id={id as AgentProviderId} />}</RowCard>
         </ComboboxContent>
       </Combobox>
     )
