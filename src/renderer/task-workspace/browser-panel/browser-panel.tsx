@@ -2,7 +2,7 @@ import { Globe, Plus, X } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
 import { useEffect, useSyncExternalStore } from 'react'
 
-import { cn, IconButton } from '../../core/ui/index.ts'
+import { cn, IconButton, scrollSideways } from '../../core/ui/index.ts'
 import { panelDragStore } from '../../parts/layout/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { BROWSER_PLACE, browserRuntimeRegistry, hasPage, sanitizeUrl } from '../../stores/browser-views/index.ts'
@@ -95,7 +95,7 @@ function Notice({ label, children }: { label: string; children: string }) {
 const TabStrip = observer(() => {
   const { taskView } = useProvisionedTask()
   return (
-    <div className="flex h-9 shrink-0 items-center gap-0.5 overflow-x-auto border-b px-1">
+    <div className="flex h-9 shrink-0 items-center gap-0.5 overflow-x-auto border-b px-1" onWheel={scrollSideways}>
       {taskView.browserTabs.map(({ id, title, url }) => {
         const isActive = id === taskView.activeBrowserTabId
         return (

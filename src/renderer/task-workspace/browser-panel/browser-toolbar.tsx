@@ -7,6 +7,7 @@ import {
   cn,
   IconButton,
   Input,
+  scrollSideways,
   Tooltip,
   TooltipContent,
   TooltipTrigger,
@@ -59,7 +60,7 @@ export function BrowserToolbar(props: BrowserToolbarProps) {
         )}
       </div>
       {devServerUrls.length > 0 && (
-        <div className="flex gap-1 overflow-x-auto">
+        <div className="flex gap-1 overflow-x-auto" onWheel={scrollSideways}>
           {devServerUrls.map(url => (
             <Tooltip key={url}>
               <TooltipTrigger
