@@ -180,14 +180,20 @@ test('a closed sidebar takes no space, and opens with its former width', async (
 })
 
 test('the application menu has the browser’s own zoom, and its menu is for text alone', async () => {
-  const zoom = () => page.evaluate(() => devicePixelRatio)
+  const zoom = () => page.evaluate(() => devicePixelRatio * visualViewport!.scale)
+  const session = await page.context().newCDPSession(page)
+  const pinch = { x: 50, y: 50, scaleFactor: 2, gestureSourceType: 'mouse' } as const
+  await session.send('Input.synthesizePinchGesture', pinch)
+  await soon(zoom).toBeCloseTo(2)
   for (const [item, expected] of [
+    ['Actual Size', 1],
     ['Zoom In', 1.1],
     ['Zoom In', 1.25],
     ['Actual Size', 1],
   ] as const) {
-    await button('Application menu').click()
-    await page.getByRole('group', { name: 'View' }).getByRole('menuitem', { name: item }).click()
+    // Playwright would miss them where two fingers have enlarged the page.
+    await button('Application menu').dispatchEvent('click')
+    await page.getByRole('group', { name: 'View' }).getByRole('menuitem', { name: item }).dispatchEvent('click')
     await soon(zoom).toBeCloseTo(expected)
   }
   await button('Library').click()

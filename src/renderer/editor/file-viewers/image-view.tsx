@@ -14,6 +14,7 @@ export function ImageView({ path, source }: { path: string; source: string }) {
     <div className="flex size-full flex-col">
       <div
         ref={zoom.ref}
+        data-zooms
         role="group"
         aria-label={name}
         // It scrolls, and takes the keys that zoom.

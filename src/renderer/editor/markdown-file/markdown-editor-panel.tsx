@@ -100,6 +100,7 @@ const MarkdownPreview = observer(({ path }: { path: string }) => {
         <SourceToggle path={path} isSource={false} className="absolute top-2 right-4" />
         <div
           ref={zoom.ref}
+          data-zooms
           role="document"
           aria-label={path}
           // It scrolls, and takes the keys that zoom.
