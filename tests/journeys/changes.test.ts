@@ -113,7 +113,8 @@ test('in a low window, the first file is in sight until somebody writes a messag
     return above && below && above.y + above.height <= below.y
   })
   await picture('low')
-  await message.click()
+  // The first press lets the description appear below the pointer.
+  await message.dblclick()
   await page.keyboard.press('Tab')
   await page.keyboard.type('Why')
   await file.focus()
