@@ -9,7 +9,7 @@ import { accessibilityFaults } from '../support/accessibility.ts'
 import { listenIn, writeListeningAgent } from '../support/listening-agent.ts'
 import { startSshd } from '../support/sshd.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
-import { waitFor } from '../support/wait-for.ts'
+import { PATIENCE_MS, waitFor } from '../support/wait-for.ts'
 import { addProject, addRemoteProject, createTask, STORES_PART, type TaskPlace } from '../support/window-stores.ts'
 
 declare const appState: AppState
@@ -22,8 +22,14 @@ let task: TaskPlace
 let path: string
 let takeHeard: () => string
 
+/** The addresses that the program has given to the person's browser. */
+const opened = () => readFileSync(join(folder, 'opened'), 'utf8').trim().split('\n')
+
 beforeAll(async () => {
   writeListeningAgent(join(home, 'bin/codex'))
+  const browser = join(import.meta.dirname, '../support/browser/xdg-open')
+  const note = `#!/bin/sh\necho "$1" >> '${folder}/opened'\nexec '${browser}' "$1"\n`
+  writeFileSync(join(home, 'bin/xdg-open'), note, { mode: 0o755 })
   tolvan = await launchTolvan({
     home,
     windowPart: STORES_PART,
@@ -114,6 +120,80 @@ test('a person talks to agents in tabs, and gives them files and comments', asyn
     `\u001B[200~<user_comments>\n  <file path="a.ts">\n${comments}  </file>\n</user_comments>\u001B[201~`,
   )
   await page.getByRole('button', { name: /^Comments/ }).waitFor({ state: 'hidden' })
+})
+
+test('a mouse and a finger do in a terminal what they do elsewhere', async () => {
+  const { page } = tolvan
+  const { mouse, keyboard } = page
+  const lines = Array.from({ length: 200 }, (_, line) => `\r\n${line}`).join('')
+  const links = '\r\nhttps://example.com/first\r\nhttps://example.com/last\u001B[5n'
+  writeFileSync(join(path, 'print'), `\u001B[2J${lines}\u001B[H${links}`)
+  await keyboard.press('!')
+  await expectHeard('\u001B[0n')
+  const terminal = page.locator('[data-slot=terminal-pane] .xterm-screen')
+  const { x, y } = (await terminal.boundingBox())!
+  const session = await page.context().newCDPSession(page)
+
+  // To copy a part of an address, people select it.
+  await mouse.move(x + 20, y + 30)
+  await mouse.down()
+  await mouse.move(x + 90, y + 30, { steps: 5 })
+  await mouse.up()
+  await terminal.dblclick({ position: { x: 60, y: 30 } })
+  await terminal.click({ position: { x: 60, y: 50 } })
+  await waitFor('the last page', () => opened().at(-1) === 'https://example.com/last')
+  expect(opened().filter(url => url.includes('example.com'))).toEqual([
+    'https://example.com/first',
+    'https://example.com/last',
+  ])
+
+  const accepts = (type: 'file' | 'text') =>
+    terminal.evaluate((element, kind) => {
+      const dataTransfer = new DataTransfer()
+      if (kind === 'file') dataTransfer.items.add(new File([], 'a.txt'))
+      else dataTransfer.setData('text/plain', 'a')
+      return !element.dispatchEvent(new DragEvent('dragover', { dataTransfer, bubbles: true, cancelable: true }))
+    }, type)
+  expect([await accepts('file'), await accepts('text')]).toEqual([true, false])
+
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', at?: { x: number; y: number }) =>
+    session.send('Input.dispatchTouchEvent', { type, touchPoints: at ? [at] : [] })
+  const tap = async (at: { x: number; y: number }) => {
+    await touch('touchStart', at)
+    await touch('touchEnd')
+  }
+  // A finger can't point at a row, so its button is there without that.
+  await tap({ x: x + 50, y: y + 100 })
+  const plus = page.getByRole('navigation', { name: 'Sidebar' }).getByRole('button', { name: 'New task' })
+  await expect.poll(() => plus.evaluate(each => getComputedStyle(each).opacity), { timeout: PATIENCE_MS }).toBe('1')
+  const button = (await plus.boundingBox())!
+  await tap({ x: button.x + 10, y: button.y + 10 })
+  await page.getByRole('dialog', { name: 'Create Task' }).waitFor()
+  await keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+
+  /** How many lines the terminal is scrolled up. */
+  const scrolled = () =>
+    page.evaluate(({ projectId, taskId }) => {
+      const tasks = appState.projects.projects.get(projectId)!.mountedProject!.taskManager.tasks
+      const talk = tasks.get(taskId)!.provisionedTask!.conversations.conversations.get('first')!
+      const { active } = talk.session.pty!.terminal.buffer
+      return active.baseY - active.viewportY
+    }, task)
+  // With Ctrl, the browser zooms and nothing scrolls.
+  await mouse.move(x + 50, y + 100)
+  await keyboard.down('Control')
+  await mouse.wheel(0, -100)
+  await keyboard.up('Control')
+  expect(await scrolled()).toBe(0)
+  await tolvan.invoke('shell.role', 'resetZoom')
+  await mouse.wheel(0, -100)
+  await waitFor('the text to follow the wheel', async () => (await scrolled()) > 0)
+  const before = await scrolled()
+  await touch('touchStart', { x: x + 50, y: y + 100 })
+  for (let step = 1; step <= 10; step++) await touch('touchMove', { x: x + 50, y: y + 100 + step * 20 })
+  await touch('touchEnd')
+  await waitFor('the text to follow the finger', async () => (await scrolled()) >= before + 9)
 })
 
 test('agents that are not shown get the size of the one that is', async () => {

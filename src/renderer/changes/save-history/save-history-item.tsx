@@ -34,7 +34,9 @@ export function SaveHistoryItem({ commit, isFirst, isLast, isRestoring, onRestor
         side="left"
         size="icon-xs"
         disabled={isRestoring}
-        className={cn(!isRestoring && 'opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100')}
+        className={cn(
+          !isRestoring && 'opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 finger:opacity-100',
+        )}
         onClick={onRestore}
       >
         {isRestoring ? <Spinner size="sm" /> : <Undo2 />}

@@ -92,7 +92,7 @@ export function ItemRow(props: ItemRowProps) {
             <div
               className={cn(
                 'relative z-1 flex items-center transition-opacity group-focus-within/row:opacity-100 group-hover/row:opacity-100',
-                marks ? 'opacity-0' : '@min-[600px]:opacity-0',
+                marks ? 'opacity-0' : '@min-[600px]:opacity-0 finger:opacity-100',
               )}
             >
               {actions}

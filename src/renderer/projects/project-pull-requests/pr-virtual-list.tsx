@@ -64,13 +64,14 @@ export function PrVirtualList({ prs, projectId, hasNextPage, isFetchingNextPage,
   )
 }
 
-const ON_HOVER = 'opacity-0 transition-opacity group-focus-within/row:opacity-100 group-hover/row:opacity-100'
+const ON_HOVER =
+  'opacity-0 transition-opacity group-focus-within/row:opacity-100 group-hover/row:opacity-100 finger:opacity-100'
 
 const PrRow = memo(({ pr, projectId }: { pr: PullRequest; projectId: string }) => (
   <div className="group/row relative flex gap-3 rounded-control p-2 transition-colors hover:bg-hover">
     <StatusIcon status={pr.status} className="mt-0.5 size-4" />
     {/* The button on the right must not cover the title. */}
-    <div className="min-w-0 flex-1 group-focus-within/row:pr-34 group-hover/row:pr-34">
+    <div className="min-w-0 flex-1 group-focus-within/row:pr-34 group-hover/row:pr-34 finger:pr-34">
       <div className="flex h-5 items-center gap-2">
         <span className="truncate font-medium">{withVisibleMarks(pr.title)}</span>
         <PrNumberBadge number={getPrNumber(pr) ?? 0} />
@@ -85,7 +86,7 @@ const PrRow = memo(({ pr, projectId }: { pr: PullRequest; projectId: string }) =
         <RelativeTime
           value={pr.createdAt}
           compact
-          className="ml-auto shrink-0 text-caption text-foreground-passive tabular-nums group-focus-within/row:hidden group-hover/row:hidden"
+          className="ml-auto shrink-0 text-caption text-foreground-passive tabular-nums group-focus-within/row:hidden group-hover/row:hidden finger:hidden"
         />
       </div>
       <PrMergeLine pr={pr} />

@@ -82,7 +82,7 @@ export const SidebarProjectItem = observer(({ projectId, tabIndex }: { projectId
                 label="New task"
                 disabled={isBeingAdded}
                 tabIndex={tabIndex}
-                className="relative opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100 disabled:invisible"
+                className="relative opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100 disabled:invisible finger:first:opacity-100"
                 onPointerEnter={() => fetchBranches(projectId)}
                 onClick={() => showModal('taskModal', { projectId })}
               >

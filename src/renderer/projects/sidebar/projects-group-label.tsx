@@ -41,7 +41,7 @@ export const ProjectsGroupLabel = observer(() => {
       </h2>
       <SidebarItemMiniButton
         label={areAllExpanded ? 'Collapse all projects' : 'Expand all projects'}
-        className="opacity-0 group-hover/label:opacity-100 focus-visible:opacity-100"
+        className="opacity-0 group-hover/label:opacity-100 focus-visible:opacity-100 finger:opacity-100"
         onClick={areAllExpanded ? sidebar.collapseAllProjects : sidebar.expandAllProjects}
       >
         {areAllExpanded ? <ChevronsDownUp /> : <ChevronsUpDown />}

@@ -36,7 +36,7 @@ export const TaskRow = observer(({ projectId, task, isSelected, onToggleSelect, 
           <Icon
             aria-hidden
             className={cn(
-              'absolute size-3.5 text-foreground-passive group-focus-within/row:opacity-0 group-hover/row:opacity-0',
+              'absolute size-3.5 text-foreground-passive group-focus-within/row:opacity-0 group-hover/row:opacity-0 finger:opacity-0',
               isSelected && 'opacity-0',
             )}
           />
@@ -44,7 +44,7 @@ export const TaskRow = observer(({ projectId, task, isSelected, onToggleSelect, 
             aria-label={`Select task ${name}`}
             checked={isSelected}
             className={cn(
-              'opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100',
+              'opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 finger:opacity-100',
               isSelected && 'opacity-100',
             )}
             onCheckedChange={() => onToggleSelect(id)}

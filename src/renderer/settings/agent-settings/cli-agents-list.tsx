@@ -123,7 +123,7 @@ function CopyCommand({ name, command }: { name: string; command: string }) {
       }
       side="top"
       size="icon-xs"
-      className="absolute right-0 -translate-y-1/2 bg-background-1 opacity-0 group-focus-within/agent:opacity-100 group-hover/agent:opacity-100 hover:bg-selected"
+      className="absolute right-0 -translate-y-1/2 bg-background-1 opacity-0 group-focus-within/agent:opacity-100 group-hover/agent:opacity-100 hover:bg-selected finger:opacity-100"
       onClick={() => void copy(command).catch(() => {})}
     >
       {isCopied ? <Check className="size-3.5" /> : <Copy className="size-3.5" />}

@@ -62,7 +62,7 @@ export function KeyboardSettingsCard() {
           <>
             <span
               className={cn(
-                'flex opacity-0 transition-opacity group-hover/field:opacity-100 focus-within:opacity-100',
+                'flex opacity-0 transition-opacity group-hover/field:opacity-100 focus-within:opacity-100 finger:opacity-100',
                 // Below the text, their empty place would move the key to the right.
                 '@max-[720px]:order-last',
                 isListening && 'hidden',

@@ -20,6 +20,7 @@ import {
   FONT_SIZE,
   resizeTerminal,
 } from './emulators.ts'
+import { scrollByFinger } from './finger-scroll.ts'
 import { drawWithGpu } from './gpu-drawing.ts'
 import { normalizeExternalHttpUrl } from './links.ts'
 import { watchQuestions } from './questions.ts'
@@ -89,6 +90,7 @@ export class FrontendPty {
     element.querySelector<HTMLElement>('.xterm-viewport')!.style.backgroundColor = 'transparent'
     this.#keepComposedText()
     this.#keepPointer()
+    scrollByFinger(this.terminal)
     all.add(this)
   }
 

@@ -115,7 +115,7 @@ const TabStrip = observer(() => {
               <Globe aria-hidden className="size-3 shrink-0" />
               <span className="max-w-40 truncate">{title || (url === 'about:blank' ? 'New Tab' : url)}</span>
             </button>
-            <span className="opacity-0 group-focus-within/tab:opacity-100 group-hover/tab:opacity-100">
+            <span className="opacity-0 group-focus-within/tab:opacity-100 group-hover/tab:opacity-100 finger:opacity-100">
               <IconButton label="Close tab" size="icon-xs" onClick={() => closeTab(taskView, id)}>
                 <X />
               </IconButton>

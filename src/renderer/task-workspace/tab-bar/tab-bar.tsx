@@ -10,12 +10,18 @@ import { ConversationTabItem, DiffTabItem, FileTabItem } from './tab-items.tsx'
 
 /** Shorter movements count as a click. */
 const DRAG_DISTANCE_PX = 6
+/** A finger that moves sooner scrolls the tabs. */
+const FINGER_REST_MS = 250
 
 const SENSORS = [
   PointerSensor.configure({
     // By default, drags can't start on a button, and each tab is one.
     preventActivation: () => false,
-    activationConstraints: [new PointerActivationConstraints.Distance({ value: DRAG_DISTANCE_PX })],
+    activationConstraints: ({ pointerType }) => [
+      pointerType === 'touch'
+        ? new PointerActivationConstraints.Delay({ value: FINGER_REST_MS, tolerance: DRAG_DISTANCE_PX })
+        : new PointerActivationConstraints.Distance({ value: DRAG_DISTANCE_PX }),
+    ],
   }),
 ]
 

@@ -63,7 +63,7 @@ export function TabFrame({ tab, index, icon, label, tooltip, name, mark, onDoubl
             <TooltipContent side="bottom">{tooltip}</TooltipContent>
           </Tooltip>
           <span className="grid size-6 place-items-center *:col-start-1 *:row-start-1">
-            <span className="flex items-center justify-center transition-opacity group-hover/tab:opacity-0">
+            <span className="peer flex items-center justify-center transition-opacity group-hover/tab:opacity-0">
               {mark}
             </span>
             <Button
@@ -71,7 +71,7 @@ export function TabFrame({ tab, index, icon, label, tooltip, name, mark, onDoubl
               size="icon-xs"
               data-again="always"
               aria-label={`Close ${name}`}
-              className="relative z-1 opacity-0 group-hover/tab:opacity-100 focus-visible:opacity-100"
+              className="relative z-1 opacity-0 group-hover/tab:opacity-100 focus-visible:opacity-100 finger:peer-empty:opacity-100"
               onMouseDown={event => event.preventDefault()}
               onClick={() => taskView.closeTab(tabId)}
             >

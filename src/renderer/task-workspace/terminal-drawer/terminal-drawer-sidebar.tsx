@@ -60,7 +60,7 @@ export const TerminalDrawerSidebar = observer((props: TerminalDrawerSidebarProps
             onSelect={() => onSelectTerminal(id)}
             onRename={next => void terminals.renameTerminal(id, next).catch(() => {})}
             action={
-              <span className="opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100">
+              <span className="opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 finger:opacity-100">
                 <IconButton
                   label="Close terminal"
                   size="icon-xs"
