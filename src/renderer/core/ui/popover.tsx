@@ -1,5 +1,5 @@
 import { Popover as BasePopover } from '@base-ui/react/popover'
-import type { ComponentProps } from 'react'
+import type { ComponentProps, RefObject } from 'react'
 
 import { cn } from './cn.ts'
 import type { PartProps } from './part.ts'
@@ -13,17 +13,24 @@ export function PopoverTrigger(props: PartProps<typeof BasePopover.Trigger>) {
   return <BasePopover.Trigger data-slot="popover-trigger" {...props} />
 }
 
+interface PopoverContentProps extends PartProps<typeof BasePopover.Popup>, Placement {
+  /** The element beside which it opens, if not the trigger. */
+  anchor?: RefObject<Element | null>
+}
+
 export function PopoverContent({
+  anchor,
   side = 'bottom',
   sideOffset = 4,
   align = 'center',
   alignOffset = 0,
   className,
   ...props
-}: PartProps<typeof BasePopover.Popup> & Placement) {
+}: PopoverContentProps) {
   return (
     <BasePopover.Portal>
       <BasePopover.Positioner
+        anchor={anchor}
         side={side}
         sideOffset={sideOffset}
         align={align}
