@@ -135,6 +135,21 @@ test('the menu edits code as it edits fields', async () => {
   await soon(lines).toEqual([''])
 })
 
+test('the menu zooms the window also while a page has the keyboard that zooms itself', async () => {
+  write('guide.md', '# Guide')
+  await openFile('guide.md')
+  await page.locator('[role=document]:focus').waitFor()
+  for (const [item, expected] of [
+    ['Zoom In', 1.1],
+    ['Actual Size', 1],
+  ] as const) {
+    await page.getByRole('button', { name: 'Application menu' }).click()
+    await page.getByRole('menuitem', { name: item }).click()
+    await soon(() => page.evaluate(() => devicePixelRatio)).toBeCloseTo(expected)
+  }
+  expect(await page.getByTitle('Reset zoom').textContent()).toBe('100%')
+})
+
 test('a text that is dropped into a file is not changed', async () => {
   write('drop.txt', 'one')
   await openFile('drop.txt')

@@ -19,12 +19,16 @@ export async function edit(page: Session, command: EditCommand): Promise<void> {
   await page.send('Input.dispatchKeyEvent', { type: 'keyUp', key: 'Unidentified' })
 }
 
+/** What has the focus, such as an image, may zoom itself with these keys. */
+const LEAVE_NEXT_KEY = `addEventListener('keydown', event => event.stopImmediatePropagation(), { capture: true, once: true })`
+
 /** Presses the browser's own zoom key, so that everything the page measures takes the zoom into account. */
 export async function zoom(page: Session, change: ZoomChange): Promise<void> {
   const [key, code, keyCode] = ZOOM_KEYS[change]
   // The browser only recognises its own shortcuts when the native key code is set.
   const codes = { windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode }
   const press = { key, code, modifiers: process.platform === 'darwin' ? META : CONTROL, ...codes }
+  await page.send('Runtime.evaluate', { expression: LEAVE_NEXT_KEY })
   await page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press })
   await page.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press })
 }
