@@ -23,7 +23,7 @@ async function measure(): Promise<number> {
   try {
     const host = await connectTestHost(sshd)
     const profile = await host.getRemoteShellProfile()
-    const line = buildWaitingShellLine(profile)
+    const line = buildWaitingShellLine(profile, 'command')
     const login = ['-p', String(sshd.port), '-i', sshd.keyFile, `${sshd.username}@${sshd.host}`]
     const shared = ['-F', 'none', '-o', `ControlPath=${join(sshd.folder, 'shared')}`]
     const trust = ['-o', `UserKnownHostsFile=${join(sshd.folder, 'known_hosts')}`]
@@ -39,7 +39,7 @@ async function measure(): Promise<number> {
     const [ours, theirs]: [number[], number[]] = [[], []]
     for (let i = 0; i < RUNS; i++) {
       ours.push(await time(() => host.exec('true')))
-      theirs.push(await time(() => ssh([line], buildShellInput(profile, 'true'))))
+      theirs.push(await time(() => ssh([line], buildShellInput(profile, 'true').input)))
     }
     await ssh(['-O', 'exit'])
     return median(ours) / median(theirs)

@@ -5,6 +5,7 @@ export {
   CAPTURE_TIMEOUT_MS,
   isUserEnvKnown,
   parseEnvOutput,
+  parseUmask,
   PRINT_ENV_COMMAND,
   RENEWAL_TIMEOUT_MS,
   resolveUserEnv,

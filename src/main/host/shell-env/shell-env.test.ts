@@ -59,9 +59,10 @@ test('this process gets the variables of the login shell, except for those of it
   vi.stubEnv('NODE_ENV', 'test')
   vi.stubEnv('KEPT', 'yes')
   vi.stubEnv('LINES', undefined)
+  vi.stubEnv('TMUX', undefined)
   // The program in the background holds the shell's output open.
   writeProfile(
-    `echo Disk=80% full; export PATH=/tools:/bin NODE_ENV=production NOTE=$'a\\nPATH=b'; sleep 60 & echo $! >~/pid`,
+    `[ "$TMUX" ] || exec tmux; echo Disk=80% full; export PATH=/tools:/bin NODE_ENV=production NOTE=$'a\\nPATH=b'; sleep 60 & echo $! >~/pid`,
   )
   await resolveUserEnv(50_000)
   process.kill(Number(readFileSync(join(home, 'pid'), 'utf8')))
@@ -72,6 +73,7 @@ test('this process gets the variables of the login shell, except for those of it
     NOTE: 'a\nPATH=b',
     ZSH_TMUX_AUTOSTARTED: 'true',
   })
+  expect(process.env.TMUX).toBeUndefined()
 })
 
 test('folders that installers have made since are found', async () => {

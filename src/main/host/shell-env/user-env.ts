@@ -10,9 +10,11 @@ import { withOwnPrograms } from './own-programs.ts'
 import { addNewPathFolders, ensureWindowsNpmGlobalBinInPath, searchOnlyPath } from './windows-env.ts'
 
 /**
- * Keeps shell frameworks from updating themselves or starting a terminal multiplexer while their environment is read.
+ * Keeps login files from updating a shell framework or starting a terminal multiplexer while their environment is read.
+ * Most that start tmux first look whether they run in it.
  */
 export const SHELL_ENV_CAPTURE_GUARD = {
+  TMUX: 'tolvan',
   DISABLE_AUTO_UPDATE: 'true',
   ZSH_TMUX_AUTOSTART: 'false',
   ZSH_TMUX_AUTOSTARTED: 'true',
@@ -21,7 +23,7 @@ export const SHELL_ENV_CAPTURE_GUARD = {
 /** The environment starts after this line. Login files may print text before it that looks like a variable. */
 const ENV_MARK = 'tolvan-env-begins\n'
 /** One command without operators, which every shell understands. Older systems' `env` does not know `-0`. */
-export const PRINT_ENV_COMMAND = `/bin/sh -c "echo ${ENV_MARK.trim()}; env -0 2>/dev/null || env"`
+export const PRINT_ENV_COMMAND = `/bin/sh -c "umask; echo ${ENV_MARK.trim()}; env -0 2>/dev/null || env"`
 
 /** For reading the environment that a login shell builds, here and on hosts. */
 export const CAPTURE_TIMEOUT_MS = 5000
@@ -39,6 +41,7 @@ const PRESERVE_KEYS = new Set([
   'ELECTRON_ENABLE_LOGGING',
   'ELECTRON_ENABLE_STACK_DUMPING',
   'NODE_ENV',
+  'TMUX',
 ])
 
 let isEnvKnown = true
@@ -152,6 +155,11 @@ export function parseEnvOutput(raw: string): Record<string, string> {
     if (name !== undefined && value !== undefined) env[name] = value
   }
   return env
+}
+
+/** The umask of the shell that has run `PRINT_ENV_COMMAND`. */
+export function parseUmask(raw: string): string | undefined {
+  return /(\d+)\n$/.exec(raw.split(ENV_MARK)[0] ?? '')?.[1]
 }
 
 export function mergePath(shellPath: string, currentPath: string): string {
