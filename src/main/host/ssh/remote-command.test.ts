@@ -43,7 +43,7 @@ test.each(['/bin/bash', '/bin/sh'])('a variable that is read-only on the host ke
   const variables = 'readonly SAME=1 OTHER=2; export SAME OTHER; '
   const env = { SAME: '1', OTHER: '3', LATER: "it's" }
   const profile = { shell, env, isWhole: true, plainUntil: { command: 0, terminal: 0 } }
-  const { input } = buildShellInput(profile, 'env')
+  const { input, endMark } = buildShellInput(profile, 'env')
   const script = variables + input.slice(input.indexOf('\n'))
   const { stdout, stderr } = spawnSync(shell, ['-c', script], {
     encoding: 'utf8',
@@ -52,7 +52,7 @@ test.each(['/bin/bash', '/bin/sh'])('a variable that is read-only on the host ke
   })
   const exported = stdout.slice(MARK.length).split('\n')
   expect(exported).toEqual(expect.arrayContaining(['SAME=1', 'OTHER=2', "LATER=it's"]))
-  expect(stderr).toBe(MARK)
+  expect(stderr).toBe(MARK + endMark)
 })
 
 test('the login files are asked for their variables, and may leave a program running', async () => {

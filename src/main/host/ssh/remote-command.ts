@@ -1,6 +1,7 @@
 import type { Client, ClientChannel, PseudoTtyOptions } from 'ssh2'
 
 import { SshConnectionError, SshTimeoutError } from './errors.ts'
+import { MarkedText } from './marked-text.ts'
 import type { Session } from './sessions.ts'
 
 export interface RemoteRunOptions {
@@ -15,6 +16,11 @@ export interface RemoteRunOptions {
 
 /** More would use up the program's memory, and the host decides how much it sends. */
 const MAX_OUTPUT = 64_000_000
+/**
+ * As on this machine, programs that a command has left running may keep its output open, and are waited for only this
+ * long.
+ */
+const LEFT_RUNNING_MS = 1000
 
 export interface RemoteResult {
   stdout: string
@@ -32,6 +38,8 @@ interface Input {
   input?: string
   /** The command's own output starts after this text, on both streams. */
   mark?: string
+  /** Follows on both streams when the command has ended. */
+  endMark?: string
 }
 
 export class RemoteCommandTimeoutError extends SshTimeoutError {
@@ -72,40 +80,36 @@ export function endRemoteCommand(channel: ClientChannel): void {
   channel.close()
 }
 
-/** The text after the mark, or undefined if the mark has not arrived yet. */
-function behind(mark: string | undefined, text: string): string | undefined {
-  if (mark === undefined) return text
-  const start = text.indexOf(mark)
-  return start === -1 ? undefined : text.slice(start + mark.length)
-}
-
 /** Runs one command to its end. When the connection is lost meanwhile it fails, as nobody knows how it ended. */
 export async function runRemoteCommand(
   client: Client,
   open: () => Promise<ClientChannel | undefined>,
-  { input = '', mark }: Input,
+  { input = '', mark, endMark }: Input,
   { timeout, maxBuffer = MAX_OUTPUT, signal, onStdout }: RemoteRunOptions = {},
 ): Promise<RemoteResult> {
   signal?.throwIfAborted()
-  let stdout = ''
-  let stderr = ''
-  /** Whether `onStdout` gets the output from now on. */
-  let isStreaming = false
+  const stdout = new MarkedText(mark, endMark)
+  const stderr = new MarkedText(mark, endMark)
   const said = () => ({
-    stdout: onStdout ? '' : (behind(mark, stdout) ?? ''),
+    stdout: stdout.hasBegun && !onStdout ? stdout.text : '',
     // If the command has not started, the output of the login files may tell why.
-    stderr: behind(mark, stderr) ?? stderr,
-    hasBegun: isStreaming || behind(mark, stdout) !== undefined,
+    stderr: stderr.text,
+    hasBegun: stdout.hasBegun,
   })
 
   const interruption = new AbortController()
   const lose = () => interruption.abort(new SshConnectionError('The SSH connection was lost before the command ended'))
   const cancel = () => interruption.abort(signal?.reason)
   const expire = () => interruption.abort(new RemoteCommandTimeoutError(timeout ?? 0, said()))
-  const checkLength = ({ length }: string) => {
-    if (length > maxBuffer) interruption.abort(new RemoteCommandOutputError(said()))
+  const checkLength = ({ text }: MarkedText) => {
+    if (text.length > maxBuffer) interruption.abort(new RemoteCommandOutputError(said()))
   }
   const timer = timeout === undefined ? undefined : setTimeout(expire, timeout)
+  const stopWatching = () => {
+    clearTimeout(timer)
+    client.off('close', lose)
+    signal?.removeEventListener('abort', cancel)
+  }
   client.once('close', lose)
   signal?.addEventListener('abort', cancel)
 
@@ -124,27 +128,39 @@ export async function runRemoteCommand(
           return
         }
         interruption.signal.addEventListener('abort', stop)
+        let status: [code: number | null, endedBy?: string] | undefined
+        let leftRunning: NodeJS.Timeout | undefined
+        const end = (code?: number | null, endedBy?: string) => {
+          clearTimeout(leftRunning)
+          resolve({ ...said(), exitCode: code ?? undefined, signal: endedBy })
+        }
+        // On a slow connection, output can arrive long after the status.
+        const checkEnd = () => {
+          if (!status || !stdout.hasEnded || !stderr.hasEnded || leftRunning) return
+          // It is too late to cancel the command: a commit is done, for example.
+          stopWatching()
+          leftRunning = setTimeout(() => {
+            end(...status!)
+            // The programs would end with their next line if their output were closed.
+            for (const stream of [channel, channel.stderr]) stream.removeAllListeners('data').resume()
+          }, LEFT_RUNNING_MS)
+        }
         channel.stderr.setEncoding('utf8').on('data', (chunk: string) => {
           // A host can go on sending after it was told to stop.
           if (interruption.signal.aborted) return
-          stderr += chunk
+          stderr.add(chunk)
           checkLength(stderr)
+          checkEnd()
         })
         channel.setEncoding('utf8').on('data', (chunk: string) => {
           if (interruption.signal.aborted) return
-          stdout += chunk
-          if (!onStdout) {
-            checkLength(stdout)
-            return
-          }
-          const text = isStreaming ? stdout : behind(mark, stdout)
-          if (text === undefined) {
-            // What the login files print before the command begins is no smaller a danger.
-            checkLength(stdout)
-            return
-          }
-          isStreaming = true
-          stdout = ''
+          stdout.add(chunk)
+          // What the login files print before the command begins is no smaller a danger.
+          if (!onStdout || !stdout.hasBegun) checkLength(stdout)
+          checkEnd()
+          if (!onStdout || !stdout.hasBegun) return
+          const { text } = stdout
+          stdout.text = ''
           try {
             if (text === '' || onStdout(text) !== false) return
             resolve(said())
@@ -154,9 +170,11 @@ export async function runRemoteCommand(
           stop()
         })
         channel.on('error', reject)
-        channel.on('close', (code: number | null | undefined, endedBy?: string) =>
-          resolve({ ...said(), exitCode: code ?? undefined, signal: endedBy }),
-        )
+        channel.on('close', end)
+        channel.on('exit', (...args: NonNullable<typeof status>) => {
+          status = args
+          checkEnd()
+        })
         // A short command may be done already.
         if (channel.writable) channel.write(input)
       }
@@ -164,8 +182,6 @@ export async function runRemoteCommand(
       run().catch(reject)
     })
   } finally {
-    clearTimeout(timer)
-    client.off('close', lose)
-    signal?.removeEventListener('abort', cancel)
+    stopWatching()
   }
 }
