@@ -80,8 +80,11 @@ function saysNoFolder(stderr: string, folder: string): boolean {
   return /^[^\n]*\bcd:[^\n]*$/.test(stderr) && stderr.includes(folder) && !stderr.includes(`${folder}/`)
 }
 
-/** Quotes the arguments, but not the command, which the shell may expand. */
+/**
+ * Quotes the arguments, but not the command, which the shell may expand. As on this machine it is a program, and not a
+ * function or an alias of the same name. Some people's `cd` prints the folder or what is in it.
+ */
 export function buildSshCommand(root: string | undefined, command: string, args: string[]): string {
-  const line = [command, ...args.map(quoteShellArg)].join(' ')
-  return root ? `cd ${quoteShellArg(root)} && ${line}` : line
+  const line = ['command', command, ...args.map(quoteShellArg)].join(' ')
+  return root ? `cd ${quoteShellArg(root)} >/dev/null && ${line}` : line
 }
