@@ -25,6 +25,8 @@ export class SshClientProxy {
   #terminals?: WaitingShells
   #profile?: Promise<RemoteShellProfile>
   #sftp?: Promise<SFTPWrapper>
+  /** Also counts for the next connection, so that its terminals come back sooner. */
+  readonly #plainUntil = { command: 0, terminal: 0 }
 
   get client(): Client {
     if (!this.#client) throw notAvailable()
@@ -78,7 +80,8 @@ export class SshClientProxy {
     return this.#profile
   }
 
-  #use(profile: RemoteShellProfile, sessions: SshSessions): RemoteShellProfile {
+  #use(captured: Omit<RemoteShellProfile, 'plainUntil'>, sessions: SshSessions): RemoteShellProfile {
+    const profile = { ...captured, plainUntil: this.#plainUntil }
     if (sessions === this.#sessions) {
       this.#terminals?.start((session, signal) => openShell(session, profile, 'terminal', signal))
       this.#shells?.start((session, signal) => openShell(session, profile, 'command', signal))

@@ -29,7 +29,10 @@ const REPLACED = 'TOLVAN_SHELL_REPLACED'
  * Reads the person's login shell on the host and the environment that it builds, since programs of version managers are
  * found only there. Never fails: the plain `sh` is used if the host does not answer.
  */
-export async function captureRemoteShellProfile(run: Run, timeout = CAPTURE_TIMEOUT_MS): Promise<RemoteShellProfile> {
+export async function captureRemoteShellProfile(
+  run: Run,
+  timeout = CAPTURE_TIMEOUT_MS,
+): Promise<Omit<RemoteShellProfile, 'plainUntil'>> {
   const guard = buildRemoteShellProcessEnvPrefix(SHELL_ENV_CAPTURE_GUARD)
   const script =
     // On a line of its own, since some shells first run files that print something.
@@ -46,13 +49,12 @@ export async function captureRemoteShellProfile(run: Run, timeout = CAPTURE_TIME
   const { [REPLACED]: isReplaced, TMUX: _, ...env } = isWhole ? parseEnvOutput(printed) : {}
   const { HOME, PATH } = env
   if (HOME && PATH) env.PATH = withOwnPrograms(PATH, HOME)
-  const plain = isReplaced === undefined ? 0 : Infinity
   return {
     shell: normalizeRemoteShell(shell),
     env,
     umask: parseUmask(printed),
     isWhole: PATH !== undefined,
-    plainUntil: { command: plain, terminal: plain },
+    isReplaced: isReplaced !== undefined,
   }
 }
 

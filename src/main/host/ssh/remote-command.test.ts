@@ -42,7 +42,7 @@ test('a command has the login environment, and its own variables show in no list
 test.each(['/bin/bash', '/bin/sh'])('a variable that is read-only on the host keeps its value in %s', async shell => {
   const variables = 'readonly SAME=1 OTHER=2; export SAME OTHER; '
   const env = { SAME: '1', OTHER: '3', LATER: "it's" }
-  const profile = { shell, env, isWhole: true, plainUntil: { command: 0, terminal: 0 } }
+  const profile = { shell, env, isWhole: true, isReplaced: false, plainUntil: { command: 0, terminal: 0 } }
   const { input, endMark } = buildShellInput(profile, 'env')
   const script = variables + input.slice(input.indexOf('\n'))
   const { stdout, stderr } = spawnSync(shell, ['-c', script], {

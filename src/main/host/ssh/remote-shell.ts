@@ -9,7 +9,9 @@ export interface RemoteShellProfile {
   umask?: string
   /** False if the host has not told all of this in time. */
   isWhole: boolean
-  /** Until when such shells start without the login files, which put another program in their place. */
+  /** The login files start another shell in place of this one. */
+  isReplaced: boolean
+  /** Until when such shells start without the login files, since these have not led to a shell. */
   plainUntil: Record<ShellUse, number>
 }
 
@@ -133,8 +135,8 @@ export function buildWaitingShellLine(profile: RemoteShellProfile, use: ShellUse
   return `${guard}${quoteShellArg(shell)} ${flag} ${quoteShellArg(script)}`
 }
 
-export function startsPlain({ plainUntil }: RemoteShellProfile, use: ShellUse): boolean {
-  return performance.now() < plainUntil[use]
+export function startsPlain({ isReplaced, plainUntil }: RemoteShellProfile, use: ShellUse): boolean {
+  return isReplaced || performance.now() < plainUntil[use]
 }
 
 /** What such a shell gets to run a shell text, with the captured variables and `env`, and where its output is. */
