@@ -45,6 +45,8 @@ interface Options<Run> {
    * for a program that only runs once.
    */
   runOnDemand: (ended: EndedRun<Run>) => { run: Run; name: string } | undefined
+  /** Whether such a run gets what the person types while it starts. An agent could take an early Enter for an answer. */
+  keepsKeys?: boolean
   onRespawnFailed: (sessionId: string, run: Run, error: string) => void
   onKillFailed?: (sessionId: string, error: string) => void
 }
@@ -155,9 +157,11 @@ export class SessionGroup<Run extends { size: TerminalSize }> {
   }
 
   async #startOnDemand(sessionId: string, run: Run): Promise<void> {
+    const { registry, keepsKeys } = this.#options
     let reason = ''
     try {
-      await this.start(sessionId, run)
+      const start = this.start(sessionId, run)
+      await (keepsKeys ? registry.keepKeys(sessionId, start) : start)
     } catch (error) {
       reason = `: ${errorMessage(error)}`
     }

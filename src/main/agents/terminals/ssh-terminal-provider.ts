@@ -24,7 +24,7 @@ export class SshTerminalProvider extends TerminalSessions {
   readonly #proxy: SshClientProxy
   readonly #connectionId: string
   /** The person's terminals. They come back with the connection, in the size they had. */
-  readonly #tracked = new Map<string, { terminal: TerminalRecord; size?: TerminalSize }>()
+  readonly #tracked = new Map<string, { terminal: TerminalRecord; size?: TerminalSize; policy: TerminalSpawnPolicy }>()
   #stopListening: (() => void) | undefined
 
   constructor({ proxy, connectionId, ...options }: SshTerminalProviderOptions, support = terminalSupport) {
@@ -43,7 +43,7 @@ export class SshTerminalProvider extends TerminalSessions {
       this.#stopListening ??= sshConnectionManager.onConnected(connectionId => {
         if (connectionId === this.#connectionId) void this.rehydrate()
       })
-      this.#tracked.set(terminal.id, { terminal, size })
+      this.#tracked.set(terminal.id, { terminal, size, policy })
     }
     await super.spawnWithPolicy(terminal, size, command, policy)
   }
@@ -64,12 +64,15 @@ export class SshTerminalProvider extends TerminalSessions {
     await super.destroyAll()
   }
 
-  /** Starts all of the person's terminals that do not run. */
+  /**
+   * Starts all of the person's terminals that do not run. What is typed meanwhile is not kept, since its beginning may
+   * have been lost with the connection.
+   */
   async rehydrate(): Promise<void> {
     await Promise.all(
-      [...this.#tracked.values()].map(async ({ terminal, size }) => {
+      [...this.#tracked.values()].map(async ({ terminal, size, policy }) => {
         try {
-          await this.spawnTerminal(terminal, size)
+          await this.spawnWithPolicy(terminal, size, undefined, policy)
         } catch (error) {
           const context = { terminalId: terminal.id, error: String(error) }
           log.error('SshTerminalProvider: rehydrate failed', context)
