@@ -133,21 +133,18 @@ export class SshClientProxy {
       if (result.hasBegun) return result
       // The host has ended the shell while it waited.
     }
-    const run = () =>
-      this.#open(session =>
+    for (;;) {
+      const isPlain = startsPlain(profile, 'command')
+      const result = await this.#open(session =>
         runRemoteCommand(session.client, () => openShell(session, profile, 'command'), input, options),
       )
-    let result = await run()
-    if (!result.hasBegun && !result.signal && !startsPlain(profile, 'command')) {
-      // Login files can replace what a shell needs to read the command, such as `head`, by functions.
+      if (result.hasBegun || result.signal) return result
+      // A shell can end with any status, also with that of a success.
+      if (isPlain) return { ...result, exitCode: result.exitCode || 126, stderr: result.stderr || NOT_BEGUN }
+      // Login files can also replace what a shell needs to read the command, such as `head`, by functions.
       startPlain(profile, 'command')
       this.#shells?.end()
-      result = await run()
     }
-    if (result.hasBegun || result.signal) return result
-    // A shell can end with any status, also with that of a success.
-    const { exitCode, stderr } = result
-    return { ...result, exitCode: exitCode || 126, stderr: stderr || NOT_BEGUN }
   }
 
   /** Runs a shell text in a terminal and returns its channel. `name` appears in the host's list of processes. */
@@ -156,8 +153,8 @@ export class SshClientProxy {
     { cols, rows, ...options }: { cols: number; rows: number; env?: Record<string, string>; name?: string },
   ): Promise<ClientChannel> {
     const profile = await this.getRemoteShellProfile()
-    const waiting = await this.#terminals?.take()?.open()
-    const channel = waiting ?? (await this.#open(session => openShell(session, profile, 'terminal')))
+    let channel = await this.#terminals?.take()?.open()
+    while (!channel) channel = await this.#open(session => openShell(session, profile, 'terminal'))
     channel.setWindow(rows, cols, 0, 0)
     // The host may have refused the terminal at once.
     if (channel.writable) channel.write(buildTerminalInput(profile, command, options))

@@ -23,14 +23,14 @@ const TERMINAL = { term: 'xterm-256color', modes: TERMINAL_MODES }
 
 /**
  * Opens a shell that reads its input now. Until then, another program could get that, since some login files join the
- * person's tmux or start another shell. Where they do, a shell without them is opened.
+ * person's tmux or start another shell. Returns undefined if they do. The next shell then starts without them.
  */
 export async function openShell(
   session: Session,
   profile: RemoteShellProfile,
   use: ShellUse,
   signal?: AbortSignal,
-): Promise<ClientChannel> {
+): Promise<ClientChannel | undefined> {
   const isPlain = startsPlain(profile, use)
   const line = buildWaitingShellLine(profile, use)
   const channel = await openRemoteCommand(session, line, use === 'terminal' ? TERMINAL : undefined)
@@ -42,7 +42,7 @@ export async function openShell(
   signal?.throwIfAborted()
   if (isPlain) throw new Error(said || 'This host starts no shell.')
   startPlain(profile, use)
-  return openShell(session, profile, use, signal)
+  return undefined
 }
 
 export function startPlain({ plainUntil }: RemoteShellProfile, use: ShellUse): void {
