@@ -128,7 +128,8 @@ export function buildWaitingShellLine(profile: RemoteShellProfile, use: ShellUse
           'head -c "$tolvan_size" 2>/dev/null || dd bs=1 count="$tolvan_size" 2>/dev/null',
         ]
   const script =
-    `unset TMUX; unset -f printf 2>/dev/null || :; ${readSize}; tolvan_text=$(${readText}); ` +
+    // Otherwise a terminal would show the variables with the agents' keys, and end with the first command that fails.
+    `{ set +euvx; } 2>/dev/null; unset TMUX; unset -f printf 2>/dev/null || :; ${readSize}; tolvan_text=$(${readText}); ` +
     'case $tolvan_text in "#{"*"#}") eval "$tolvan_text";; ' +
     '*) echo "The login files of this host read the input of commands." >&2; exit 126;; esac'
   const guard = buildRemoteShellProcessEnvPrefix(SHELL_ENV_CAPTURE_GUARD)

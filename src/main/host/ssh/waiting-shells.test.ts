@@ -25,7 +25,7 @@ async function connect(count: number) {
   })
   const host = await connectTestHost(sshd)
   await host.getRemoteShellProfile()
-  const waiting = () => processesOf(`${shell} -lc unset TMUX;`)
+  const waiting = () => processesOf(`${shell} -lc { set`)
   await waitFor('the shells', () => waiting().length >= count)
   return { sshd, host, waiting }
 }
