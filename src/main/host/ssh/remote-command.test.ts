@@ -66,7 +66,7 @@ test('the login files are asked for their variables, and may leave a program run
 })
 
 test('the output of login files is not part of a result', async () => {
-  changeLogin(`${LOGIN}\necho 'Disk=80% full'; echo warning >&2`)
+  changeLogin(`${LOGIN}\necho 'Disk=80% full'; echo warning >&2; trap 'echo bye; echo bye >&2' EXIT`)
   // Some hosts run this file for each command.
   writeFileSync(join(sshd.home, '.bashrc'), 'printf Hello')
   onTestFinished(() => rmSync(join(sshd.home, '.bashrc')))

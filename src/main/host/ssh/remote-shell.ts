@@ -147,9 +147,10 @@ export function buildShellInput(profile: RemoteShellProfile, command: string, en
   const printEnd = String.raw`\printf '\036${end}'`
   const text = buildShellText(
     profile,
-    // A command whose mark cannot be sent is run again in another shell, so this one must not begin with it.
+    // A command whose mark cannot be sent is run again in another shell, so this one must not begin with it. At the end,
+    // login files can let the shell print more, for example when it ends an SSH agent.
     `exec </dev/null; ${PRINT_MARK} && ${PRINT_MARK} >&2 || exit; tolvan_status=0\n(\n${command}\n) || tolvan_status=$?\n` +
-      `${printEnd}; ${printEnd} >&2; (exit $tolvan_status)`,
+      `${printEnd}; ${printEnd} >&2; exec >/dev/null 2>&1; (exit $tolvan_status)`,
     env,
   )
   return { input: `${Buffer.byteLength(text)}\n${text}`, mark: MARK, endMark: `\x1e${end}` }
