@@ -143,7 +143,7 @@ export function startsPlain({ isReplaced, plainUntil }: RemoteShellProfile, use:
 /** What such a shell gets to run a shell text, with the captured variables and `env`, and where its output is. */
 export function buildShellInput(profile: RemoteShellProfile, command: string, env?: Record<string, string>) {
   // Nobody else can know this text, so no output can end a command's result early.
-  const end = randomUUID()
+  const end = `tolvan${randomUUID()}`
   const printEnd = String.raw`\printf '\036${end}'`
   const text = buildShellText(
     profile,
