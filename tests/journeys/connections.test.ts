@@ -75,6 +75,7 @@ test('a person connects a tracker from a new task, and links the issue that the 
   await page.evaluate(place => appState.navigation.navigate('task', place), task)
 
   await page.keyboard.press('Control+n')
+  await page.getByRole('textbox', { name: 'Prompt' }).and(page.locator(':focus')).waitFor()
   await button('From Issue').press('Enter')
   await button('Configure integrations').click()
   await button('Disconnect GitHub').click()

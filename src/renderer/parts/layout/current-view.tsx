@@ -31,11 +31,8 @@ export function useParams<V extends ViewId>(viewId: V) {
   return { params, setParams }
 }
 
-/**
- * Shows the current view inside its wrapper, which also wraps the dialogs. The previous view stays until the code of
- * the new one has loaded.
- */
-export function WorkspaceViewContent({ dialogs }: { dialogs: ReactNode }) {
+/** Shows the current view inside its wrapper. The previous view stays until the code of the new one has loaded. */
+export function WorkspaceViewContent() {
   const viewId = useDeferredValue(useNavigation(store => store.currentViewId))
   const { WrapView, TitlebarSlot, MainPanel, currentView } = slotsOf(viewId)
   const { params } = useParams(currentView)
@@ -43,7 +40,6 @@ export function WorkspaceViewContent({ dialogs }: { dialogs: ReactNode }) {
   return (
     <Suspense fallback={<div className="h-full bg-background-1" />}>
       <WrapView {...params}>
-        {dialogs}
         <WorkspaceContentLayout titlebarSlot={<TitlebarSlot />} mainPanel={<MainPanel />} />
       </WrapView>
     </Suspense>

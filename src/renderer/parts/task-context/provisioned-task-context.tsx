@@ -12,10 +12,7 @@ interface ProvisionedTaskProviderProps {
   children: ReactNode
 }
 
-/**
- * Provides the stores of a live task to its children. They stay mounted when the task becomes live, so an open dialog
- * is kept.
- */
+/** Provides the stores of a live task to its children. They stay mounted when the task becomes live. */
 export const ProvisionedTaskProvider = observer(({ projectId, taskId, children }: ProvisionedTaskProviderProps) => (
   <ProvisionedTaskContext value={asProvisioned(getTaskStore(projectId, taskId))}>{children}</ProvisionedTaskContext>
 ))

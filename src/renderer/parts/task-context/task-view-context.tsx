@@ -4,7 +4,7 @@ import type { ViewParams } from '../../core/navigation/index.ts'
 
 const TaskViewContext = createContext<ViewParams['task'] | null>(null)
 
-/** Provides the task's ids to its screen and the dialogs opened from it. */
+/** Provides the task's ids to its screen. */
 export function TaskViewWrapper({ projectId, taskId, children }: ViewParams['task'] & { children: ReactNode }) {
   const ids = useMemo(() => ({ projectId, taskId }), [projectId, taskId])
   return <TaskViewContext value={ids}>{children}</TaskViewContext>

@@ -6,7 +6,7 @@ import { ProvisionedTaskProvider, TaskViewWrapper } from '../../parts/task-conte
 import { getTaskManagerStore, getTaskStore, taskViewKind } from '../../stores/app-state/index.ts'
 import { registeredTaskData } from '../../stores/tasks/index.ts'
 
-/** Wraps a task's screen and its dialogs. A task that is not live is provisioned when it is shown. */
+/** Wraps a task's screen. A task that is not live is provisioned when it is shown. */
 export const TaskViewWrapperWithProviders = observer(
   ({ projectId, taskId, children }: ViewParams['task'] & { children: ReactNode }) => {
     const task = getTaskStore(projectId, taskId)

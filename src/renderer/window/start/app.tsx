@@ -81,7 +81,9 @@ function Workspace({ isCovered }: { isCovered: boolean }) {
         </>
       )}
       <MenuButton />
-      <WorkspaceLayout leftSidebar={<Sidebar />} mainContent={<WorkspaceViewContent dialogs={<ModalRenderer />} />} />
+      <WorkspaceLayout leftSidebar={<Sidebar />} mainContent={<WorkspaceViewContent />} />
+      {/* Not in the view, which may still load when the person opens a dialog and begins to type. */}
+      <ModalRenderer />
       <AgentAnnouncements />
     </div>
   )
