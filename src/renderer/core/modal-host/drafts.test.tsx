@@ -27,6 +27,25 @@ test('a field that has changed elsewhere shows the newer value, and the others w
   })
 })
 
+test('a text that could not be saved comes back after the next one, also if its dialog was closed', async () => {
+  let refuse = () => {}
+  const request = new Promise<void>((_, reject) => (refuse = () => reject(new Error('Refused'))))
+  const first = open('failing')
+  first.type({ prompt: 'First' })
+  const saving = first.form.current.discardDuring(request)
+  first.unmount()
+  const second = open('failing')
+  second.type({ prompt: 'Second' })
+  refuse()
+  await expect(saving).rejects.toThrow('Refused')
+  second.type({ prompt: 'Second one' })
+  second.unmount()
+  const third = open('failing')
+  expect(third.form.current.draft.prompt).toBe('Second one')
+  await third.form.current.discardDuring(Promise.resolve())
+  expect(open('failing').form.current.draft.prompt).toBe('First')
+})
+
 test('a text that was on its way when the window closed can be got back, and no secret is stored', async () => {
   const main = connectMainProcess()
   await dialogDrafts.start()

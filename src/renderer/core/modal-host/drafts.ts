@@ -9,6 +9,7 @@ const MAX_DRAFTS = 100
 
 /** What is typed in a dialog. */
 export interface Draft {
+  /** The dialog starts with the last draft of this name. Those before it are from requests that have failed. */
   name: string
   /** The values of the fields before. */
   initial: object
@@ -17,9 +18,9 @@ export interface Draft {
   secrets?: readonly string[]
 }
 
-const drafts = observable.map<string, Draft>([], { deep: false })
+const drafts = observable.array<Draft>([], { deep: false })
 /** Drafts that a request is storing, so the next dialog starts without them. */
-const onTheirWay = observable.set<Draft>([], { deep: false })
+const onTheirWay = observable.array<Draft>([], { deep: false })
 
 function withoutSecrets({ name, initial, typed, secrets = [] }: Draft): Draft {
   const leaveOut = (values: object) =>
@@ -28,41 +29,28 @@ function withoutSecrets({ name, initial, typed, secrets = [] }: Draft): Draft {
 }
 
 export const dialogDrafts = {
-  get: (name: string): Draft | undefined => drafts.get(name),
+  find: (name: string): Draft | undefined => drafts.findLast(draft => draft.name === name),
 
-  keep(draft: Draft): void {
-    runInAction(() => {
-      drafts.delete(draft.name)
-      drafts.set(draft.name, draft)
-      const [oldest] = drafts.keys()
-      if (drafts.size > MAX_DRAFTS) drafts.delete(oldest!)
-    })
+  /** Replaces an earlier version of the draft. */
+  keep(draft: Draft, before?: Draft): void {
+    runInAction(() => drafts.replace([...drafts.filter(each => each !== before), draft].slice(-MAX_DRAFTS)))
   },
 
-  /** Forgets the draft with this name. If one is given, any other one stays. */
-  forget(name: string, draft = drafts.get(name)): void {
-    if (drafts.get(name) === draft) runInAction(() => drafts.delete(name))
+  forget(draft: Draft | undefined): void {
+    if (draft) runInAction(() => drafts.remove(draft))
   },
 
   /** Hides a draft from the next dialog. Returns a function that ends this, and brings it back if `isUsed` is false. */
   send(draft: Draft): (isUsed: boolean) => void {
-    dialogDrafts.forget(draft.name, draft)
-    runInAction(() => onTheirWay.add(draft))
-    return isUsed => {
-      runInAction(() => onTheirWay.delete(draft))
-      if (!isUsed && !drafts.has(draft.name)) dialogDrafts.keep(draft)
-    }
-  },
-
-  /**
-   * Returns the values with which a dialog starts. A field that has changed elsewhere since it was typed in shows the newer
-   * value.
-   */
-  apply<T extends object>(name: string, initial: T): T {
-    const { initial: before = {}, typed = {} } = drafts.get(name) ?? {}
-    const isSame = ([field]: [string, unknown]) =>
-      compareStructural(before[field as keyof typeof before], initial[field as keyof T])
-    return { ...initial, ...Object.fromEntries(Object.entries(typed).filter(isSame)) }
+    runInAction(() => {
+      drafts.remove(draft)
+      onTheirWay.push(draft)
+    })
+    return isUsed =>
+      runInAction(() => {
+        onTheirWay.remove(draft)
+        if (!isUsed) drafts.unshift(draft)
+      })
   },
 
   /** Call this once, when the window starts and its saved state has been loaded. */
@@ -71,10 +59,20 @@ export const dialogDrafts = {
     for (const draft of saved?.drafts ?? []) dialogDrafts.keep(draft)
     for (const draft of saved?.onTheirWay ?? []) askFor(draft)
     snapshotRegistry.register(KEY, () => ({
-      drafts: [...drafts.values()].map(withoutSecrets),
-      onTheirWay: [...onTheirWay].map(withoutSecrets),
+      drafts: drafts.map(withoutSecrets),
+      onTheirWay: onTheirWay.map(withoutSecrets),
     }))
   },
+}
+
+/**
+ * Returns the values with which a dialog starts. A field that has changed elsewhere since it was typed in shows the newer
+ * value.
+ */
+export function applyDraft<T extends object>(initial: T, draft: Draft | undefined): T {
+  const before = { ...draft?.initial } as Partial<T>
+  const isSame = ([field]: [string, unknown]) => compareStructural(before[field as keyof T], initial[field as keyof T])
+  return { ...initial, ...Object.fromEntries(Object.entries(draft?.typed ?? {}).filter(isSame)) }
 }
 
 /** The window closed before it knew whether the draft was saved, and only the person can see that. */

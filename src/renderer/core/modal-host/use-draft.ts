@@ -1,7 +1,7 @@
 import { compareStructural } from 'mobx'
 import { useRef, useState } from 'react'
 
-import { dialogDrafts, type Draft } from './drafts.ts'
+import { applyDraft, dialogDrafts, type Draft } from './drafts.ts'
 
 /**
  * What is typed in a dialog. If the dialog is closed by mistake, such as by a click beside it, or the window is loaded
@@ -11,35 +11,40 @@ import { dialogDrafts, type Draft } from './drafts.ts'
  * `secrets` names the fields in which people type tokens or passwords. They are kept only until the window closes.
  */
 export function useDraft<T extends object>(name: string, initial: T, secrets: readonly (keyof T & string)[] = []) {
-  const [draft, setDraft] = useState(() => dialogDrafts.apply(name, initial))
-  /** What was changed here since `discard`. Another dialog with the same name may have been opened meanwhile. */
-  const later = useRef<Draft>(undefined)
+  const [kept] = useState(() => dialogDrafts.find(name))
+  const [draft, setDraft] = useState(() => applyDraft(initial, kept))
+  /** What is kept of this dialog. Another one with the same name may have been opened meanwhile. */
+  const own = useRef<Draft | undefined>(kept)
   const change = (changes: Partial<T>) => {
-    const typed = { ...draft, ...changes }
-    setDraft(typed)
-    later.current = { name, initial, typed, secrets }
-    dialogDrafts.keep(later.current)
+    const next = { name, initial, typed: { ...draft, ...changes }, secrets }
+    setDraft(next.typed)
+    dialogDrafts.keep(next, own.current)
+    own.current = next
   }
   const discard = () => {
-    dialogDrafts.forget(name)
-    later.current = undefined
+    dialogDrafts.forget(own.current)
+    own.current = undefined
   }
   /**
    * Discards the draft while a request stores it. So whoever closes the dialog meanwhile and opens it again does not create
-   * the same twice. With `staysShown`, they go on from the draft instead, because it changes something, or can be
-   * created only once. If the request fails, the draft comes back, unless something else was typed since.
+   * the same twice. With `staysShown`, they go on from the draft instead, because it changes something, or can be created
+   * only once. If the request fails, the draft comes back.
    */
   const discardDuring = async <R>(request: Promise<R>, { staysShown = false } = {}): Promise<R> => {
-    const kept = dialogDrafts.get(name)
-    later.current = undefined
-    const end = kept && !staysShown ? dialogDrafts.send(kept) : undefined
+    const sent = own.current
+    own.current = undefined
+    const end = sent && !staysShown ? dialogDrafts.send(sent) : undefined
     try {
       const result = await request
       end?.(true)
-      if (kept) dialogDrafts.forget(name, kept)
+      dialogDrafts.forget(sent)
       return result
     } catch (error) {
-      end?.(false)
+      // What was changed here since contains it.
+      const isContained = own.current !== undefined
+      end?.(isContained)
+      if (isContained) dialogDrafts.forget(sent)
+      else own.current = sent
       throw error
     }
   }
@@ -48,10 +53,13 @@ export function useDraft<T extends object>(name: string, initial: T, secrets: re
    * then kept for the dialog that changes what was stored, with its name and initial values.
    */
   const isChangedSince = (nextName: string, stored: T): boolean => {
-    const { current: kept } = later
-    if (kept) dialogDrafts.forget(name, kept)
-    if (!kept || compareStructural(kept.typed, stored)) return false
-    if (!dialogDrafts.get(nextName)) dialogDrafts.keep({ ...kept, name: nextName, initial: stored })
+    const { current: later } = own
+    // Another dialog may have gone on from it.
+    const isOwn = dialogDrafts.find(name) === later
+    discard()
+    if (!later || compareStructural(later.typed, stored)) return false
+    own.current = { ...later, name: nextName, initial: stored }
+    if (isOwn) dialogDrafts.keep(own.current)
     return true
   }
   return { draft, change, discard, discardDuring, isChangedSince }
