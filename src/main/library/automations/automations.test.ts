@@ -136,7 +136,7 @@ test('what is done with an automation waits for its changes that are still on th
   const before = sent().length
   await vi.waitFor(() => expect(sent().slice(before)).toEqual(['PATCH']))
   // Reaches the service after all that does not wait.
-  await automations.listWebhooks()
+  await automations.listAllRuns()
   expect(sent().slice(before)).toEqual(['PATCH', 'GET'])
   resolve('as usual')
   expect(await Promise.all(changes)).toMatchObject([{ name: 'One' }, { name: 'Two' }])

@@ -3,21 +3,13 @@ import type { Automation, AutomationRun, CreateAutomationInput, UpdateAutomation
 import { tolvanAccountService as account } from '../../core/account/index.ts'
 import { createTurns } from '../../core/turns/index.ts'
 import { getProjectById } from '../../workspace/projects/index.ts'
-import { deleteRow, findRow, insertRow, updateRow } from './changes.ts'
+import { change, deleteRow, findRow, insertRow, settleChanges, updateRow } from './changes.ts'
 import { type AutomationRow, type RunRow, toAutomation, toRun } from './rows.ts'
 import { computeNextRunAt } from './schedules.ts'
 
-/** Changes that the service has not answered yet. */
-const unanswered = new Set<Promise<unknown>>()
-
-async function change<T>(request: Promise<T>): Promise<T> {
-  unanswered.add(request)
-  return request.finally(() => unanswered.delete(request))
-}
-
-/** The newest first. Waits for changes, since a window that was loaded again would show the old state for a minute. */
+/** The newest first. */
 export async function listAutomations(): Promise<Automation[]> {
-  await Promise.allSettled(unanswered)
+  await settleChanges()
   const { data } = await account.ask(client =>
     client.from('automations').select().order('created_at', { ascending: false }).throwOnError(),
   )

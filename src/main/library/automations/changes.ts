@@ -7,6 +7,17 @@ import { makeChange } from '../../core/http/index.ts'
 
 const SERVICE = 'The account service'
 
+/** What the person has changed and the service has not answered yet. */
+const unanswered = new Set<Promise<unknown>>()
+
+export async function change<T>(request: Promise<T>): Promise<T> {
+  unanswered.add(request)
+  return request.finally(() => unanswered.delete(request))
+}
+
+/** Lists wait for this, since a window that was loaded again would show the old state for a minute. */
+export const settleChanges = () => Promise.allSettled(unanswered)
+
 /** Adds a row and returns it. */
 export async function insertRow<Row extends object>(table: string, values: object): Promise<Row> {
   const row = { id: randomUUID(), ...values }

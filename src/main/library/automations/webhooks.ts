@@ -3,10 +3,11 @@ import { randomBytes } from 'node:crypto'
 import type { Webhook } from '#shared/automations.ts'
 
 import { tolvanAccountService as account } from '../../core/account/index.ts'
-import { deleteRow, insertRow, updateRow } from './changes.ts'
+import { change, deleteRow, insertRow, settleChanges, updateRow } from './changes.ts'
 import { toWebhook, type WebhookRow } from './rows.ts'
 
 export async function listWebhooks(): Promise<Webhook[]> {
+  await settleChanges()
   const { data } = await account.ask(client =>
     client.from('webhooks').select().order('created_at', { ascending: false }).throwOnError(),
   )
@@ -14,12 +15,13 @@ export async function listWebhooks(): Promise<Webhook[]> {
 }
 
 export async function createWebhook({ name }: { name: string }): Promise<Webhook> {
-  return toWebhook(await insertRow('webhooks', { user_id: await account.getAuthenticatedUserId(), name }))
+  const user_id = await account.getAuthenticatedUserId()
+  return toWebhook(await change(insertRow('webhooks', { user_id, name })))
 }
 
-export const deleteWebhook = (id: string) => deleteRow('webhooks', id)
+export const deleteWebhook = (id: string) => change(deleteRow('webhooks', id))
 
 /** Gives the webhook a new address. The former one stops working at once. */
 export async function regenerateWebhookToken(id: string): Promise<Webhook> {
-  return toWebhook(await updateRow('webhooks', id, { webhook_token: randomBytes(32).toString('hex') }))
+  return toWebhook(await change(updateRow('webhooks', id, { webhook_token: randomBytes(32).toString('hex') })))
 }
