@@ -4,6 +4,7 @@ import { useState } from 'react'
 
 import type { CatalogIndex, SkillSource } from '#shared/skills.ts'
 
+import { doOnce } from '../../core/do-once/index.ts'
 import { useSubmission } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import { dataOf, rpc } from '../../core/rpc/index.ts'
@@ -42,7 +43,7 @@ export function AddRepositoryModal({ onSuccess, onClose }: ModalProps<'addReposi
     submit(async () => {
       const url = address.trim()
       if (!url) throw new Error('Please enter a GitHub repository URL.')
-      const source = dataOf(await rpc.skills.addSource({ url }))
+      const source = dataOf(await doOnce({ addSource: url }, () => rpc.skills.addSource({ url })))
       void cache.invalidateQueries(sourcesQuery)
       const answer = await rpc.skills.refreshCatalog()
       if (answer.success) cache.setQueryData(catalogQuery.queryKey, answer.data)

@@ -11,12 +11,14 @@ import { createModal, modalRegistry, modalStore } from '../../core/modals/index.
 import { queryClient } from '../../core/query-cache/index.ts'
 import { connectMainProcess } from '../../core/rpc/testing.ts'
 import { Toaster } from '../../core/toast/index.ts'
+import { AddRepositoryModal } from './add-repository-dialog.tsx'
 import { SkillsView } from './index.ts'
 import { SkillModal } from './skill-dialog.tsx'
 import { findLogoName } from './skill-logos.ts'
 
 vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(1000)
 modalRegistry.skillModal = createModal(SkillModal)
+modalRegistry.addRepositoryModal = createModal(AddRepositoryModal)
 modalRegistry.confirmActionModal = createModal(({ description }) => <p>{description}</p>)
 
 let skills: SkillRecord[]
@@ -88,6 +90,24 @@ test('installing several skills continues after a failure, and says how many hav
   screen.getByText('Skill "a" is already installed')
   await become('B')
   expect(screen.queryByRole('button', { name: /^Install \d/ })).toBeNull()
+})
+
+test('a repository is added once, also by somebody who does not wait for a slow service', async () => {
+  main.answers['skills.addSource'] = () => ok({ ...source, id: 'tools', displayName: 'Tools', isDefault: false })
+  main.answers['skills.refreshCatalog'] = () => ok({ version: 2, lastUpdated: '', skills })
+  const addition = main.hold('skills.addSource')
+  await openTab(/^Library/)
+  for (let count = 0; count < 2; count++) {
+    press('New Repository')
+    const field = await screen.findByRole('textbox', { name: 'GitHub Repository URL' })
+    fireEvent.change(field, { target: { value: 'https://github.com/acme/tools' } })
+    press('Connect')
+    if (count === 0) fireEvent.keyDown(field, { key: 'Escape' })
+    if (count === 0) await vi.waitFor(() => expect(screen.queryByRole('dialog')).toBeNull())
+  }
+  addition.release()
+  await screen.findByText('Tools connected')
+  expect(main.asked('skills.addSource')).toHaveLength(1)
 })
 
 test('an installed skill is given to agents, and shows that when it is opened again', async () => {
