@@ -61,6 +61,15 @@ test('text that is typed during a save stays, and is saved next time', async () 
   expect(file).toMatchObject({ shellSetup: 'ab' })
 })
 
+test('a change that the file already has is none, as after a save during which the window closed', async () => {
+  const changes = { shellSetup: 'nvm use', scriptRun: 'npm start' }
+  form.restoreChanges(changes)
+  expect(form.changes).toEqual({ scriptRun: 'npm start' })
+  file = settings({ scripts: { run: 'npm start' } })
+  await form.load()
+  expect(form.isDirty).toBe(false)
+})
+
 test('a failed save shows the error and keeps the typed text', async () => {
   form.change('worktreeDirectory', '/nowhere')
   expect(await form.save()).toBe(false)

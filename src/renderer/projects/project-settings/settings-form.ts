@@ -55,6 +55,7 @@ export class SettingsForm {
   restoreChanges(snapshot: object): void {
     const saved = Object.fromEntries(Object.entries(snapshot).map(([field, value]) => [field, value ?? undefined]))
     this.changes = { ...saved, ...this.changes }
+    this.#dropSaved()
   }
 
   async load(): Promise<void> {
@@ -136,7 +137,17 @@ export class SettingsForm {
   #take(settings: ProjectSettings): void {
     runInAction(() => {
       this.stored = settingsToForm(settings)
+      this.#dropSaved()
     })
+  }
+
+  /** The window may have closed during a save. What was saved would otherwise replace later changes in the file. */
+  #dropSaved(): void {
+    const { stored } = this
+    if (!stored) return
+    const fields = Object.keys(this.changes) as (keyof FormValues)[]
+    const open = fields.filter(field => !isSame(field, this.changes[field], stored[field]))
+    this.changes = Object.fromEntries(open.map(field => [field, this.changes[field]]))
   }
 }
 
