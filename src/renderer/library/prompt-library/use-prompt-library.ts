@@ -39,6 +39,8 @@ export function usePromptLibrary() {
         title: 'Failed to save prompts',
         description: 'The list is as it was before.',
         variant: 'destructive',
+        // Only this action still has the text of a new prompt.
+        isLasting: true,
         action: { label: 'Try again', onClick: () => update(change) },
       })
     },
