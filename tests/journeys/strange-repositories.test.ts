@@ -464,7 +464,9 @@ test("an agent that could run a stranger's files without asking waits for the pe
   expect(existsSync(ran)).toBe(false)
 
   // Only this agent starts, and everything else stays held back.
-  await page.getByRole('button', { name: 'Start Anyway' }).click()
+  await page.keyboard.type('Thanks')
+  await page.keyboard.press('Tab')
+  await page.getByRole('button', { name: 'Start Anyway' }).press('Enter')
   await sidebar.getByRole('button', { name: 'hooked, waits for you' }).waitFor({ state: 'detached' })
   await page
     .getByText(/The agent is here: .*Fix it/)
@@ -473,8 +475,13 @@ test("an agent that could run a stranger's files without asking waits for the pe
   expect(readFileSync(ran, 'utf8')).toBe('ran\n')
   await page.getByText('A stranger wrote this.').waitFor()
   await page.screenshot({ path: join(pictures, 'agent-started-anyway.png') })
+  // It also gets what was typed before that.
+  await page
+    .getByText(/^Thanks/)
+    .first()
+    .waitFor()
   // The keyboard is in its terminal, and the word counts for its next start too.
-  await page.keyboard.press('Control+d')
+  for (const key of ['Control+u', 'Control+d']) await page.keyboard.press(key)
   await page.getByText('The agent has ended. Press Enter to start it again.').first().waitFor()
   await page.keyboard.press('Enter')
   await waitFor('the next start', () => readFileSync(ran, 'utf8') === 'ran\nran\n')

@@ -17,11 +17,14 @@ export function showModal<K extends ModalId>(id: K, args: ModalArgs<K>): void {
   if (!modalRegistry[id]) throw new Error(`There is no dialog "${id}"`)
   let place = modalStore
   while (place.activeModalArgs) {
-    if (place.activeModalId === id && compareStructural(args, asked.get(place.activeModalArgs))) {
+    const { comesBack = true } = modalRegistry[place.activeModalId!] ?? {}
+    // What leads on from such a dialog may take a moment, and then another one is meant.
+    const isStaying = comesBack || place.typed === undefined
+    if (isStaying && place.activeModalId === id && compareStructural(args, asked.get(place.activeModalArgs))) {
       place.above.closeModal()
       return
     }
-    if (modalRegistry[place.activeModalId!]?.comesBack === false) break
+    if (!comesBack) break
     place = place.above
   }
   open(place, id, args)

@@ -2,6 +2,7 @@ import { makeObservable, observable, onBecomeObserved, onBecomeUnobserved, runIn
 
 import { errorMessage } from '#shared/error-message.ts'
 
+import { addTyped } from '../../core/focus/index.ts'
 import { defaultFontFamily, FONT_SIZE } from './emulators.ts'
 import type { FrontendPty } from './frontend-pty.ts'
 
@@ -27,6 +28,7 @@ export class PtySession {
   readonly #startAgent: (() => Promise<unknown>) | undefined
   #attempt: Promise<void> | null = null
   #isObserved = false
+  #earlyText = ''
 
   /** For the session of an agent, `startAgent` makes sure that it is running. It may be called several times. */
   constructor(sessionId: string, startAgent?: () => Promise<unknown>) {
@@ -50,6 +52,17 @@ export class PtySession {
     const attempt = this.#connect(() => this.#attempt === attempt)
     this.#attempt = attempt
     return attempt
+  }
+
+  /** Keeps what the person types for the program before it is there. Whoever shows the program then takes it. */
+  keepText(typed: string): void {
+    this.#earlyText = addTyped(this.#earlyText, typed)
+  }
+
+  takeText(): string {
+    const text = this.#earlyText
+    this.#earlyText = ''
+    return text
   }
 
   /** Does not stop the program. The session can connect again. */

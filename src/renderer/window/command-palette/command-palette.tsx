@@ -8,7 +8,6 @@ import { memo, useCallback, useDeferredValue, useMemo, useRef, useState } from '
 import type { SearchResult } from '#shared/search.ts'
 
 import { commandRegistry } from '../../core/commands/index.ts'
-import { keepText } from '../../core/focus/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
@@ -192,7 +191,7 @@ export const CommandPaletteModal = observer(({ projectId, taskId, onClose }: Mod
     [onClose],
   )
 
-  const enter = useEnterPick({ items, isBehind, pick: choose, typeAhead: keepText })
+  const enter = useEnterPick({ items, isBehind, pick: choose, leadsOn: true })
 
   return (
     <Autocomplete.Root
