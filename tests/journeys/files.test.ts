@@ -65,10 +65,9 @@ const card = (name: string) => page.getByRole('region', { name })
 test('a file is saved as it was typed, and never over an agent’s later changes', async () => {
   write('f', 'one')
   await openFile('f')
-  await soon(lines).toEqual(['one'])
-  // The focus comes right after the first frame with the text.
-  await page.locator('.monaco-editor.focused').waitFor()
+  // The editor has not been loaded yet.
   await page.keyboard.type('X')
+  await soon(lines).toEqual(['Xone'])
   await press('Control+S')
   await page.keyboard.type('Y')
   await new Promise(resolve => setTimeout(resolve, 2000))

@@ -35,11 +35,11 @@ export const FileEditor = observer(({ path }: { path: string }) => {
     }
   }, [lease, uri])
 
-  useEditorFocus(lease?.editor, hasText ? uri : undefined)
-
   useEffect(() => {
     lease?.editor.updateOptions({ readOnly: whyReadOnly !== undefined, ariaLabel: path })
   }, [lease, path, whyReadOnly])
+  // After that, since what was typed early must not change a file that is only read.
+  useEditorFocus(lease?.editor, hasText ? uri : undefined)
 
   const save = useEffectEvent(() => void taskView.editorView.saveFile(path))
   const saveAll = useEffectEvent(() => void taskView.editorView.saveAllFiles())

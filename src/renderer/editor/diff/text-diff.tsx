@@ -10,7 +10,7 @@ import { TooLargeNotice } from '../../parts/files/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { bufferUriOf, toDiskUri, toGitUri } from '../../stores/model-addresses/index.ts'
 import { modelStates, modelRegistry, type ModelStatus, type Monaco, type TextModel } from '../../stores/models/index.ts'
-import { addSaveKeys, EditorPlace, FileNotice, useEditorFocus, useLease } from '../editors/index.ts'
+import { addSaveKeys, EditorPlace, FileNotice, typeInto, useEditorFocus, useLease } from '../editors/index.ts'
 import { ReviewComments } from '../review-comments/index.ts'
 import { diffEditors } from './diff-editors.ts'
 import type { DiffSide, DiffSides } from './use-diff-sides.ts'
@@ -89,8 +89,12 @@ export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
   const tab = `${taskView.tabManager.resolvedActiveTabId} ${path}`
   useEditorFocus(lease?.editor.getModifiedEditor(), shown && tab)
   const firstChange = `change in ${path}` as const
-  useAskedFocus(firstChange, lease && shown === `${original.uri} ${modified.uri}` ? shown : undefined, () =>
-    whenCompared(lease!.editor, () => takeFocus(firstChange, () => focusFirstChange(lease!.editor))),
+  const type = (text: string) => typeInto(lease!.editor.getModifiedEditor(), text)
+  useAskedFocus(
+    firstChange,
+    lease && shown === `${original.uri} ${modified.uri}` ? shown : undefined,
+    () => whenCompared(lease!.editor, () => takeFocus(firstChange, () => focusFirstChange(lease!.editor), type)),
+    type,
   )
 
   const tooLarge = [modified, original].find(({ status }) => status === 'too-large')

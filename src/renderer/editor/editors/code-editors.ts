@@ -69,6 +69,11 @@ export const codeEditors = new MonacoPool<CodeEditor>((monaco, element) => {
   return editor
 })
 
+/** Types a text as if each key of it was pressed, so that the editor also indents it and closes its brackets. */
+export function typeInto(editor: CodeEditor, text: string): void {
+  for (const character of text) editor.trigger('keyboard', 'type', { text: character.replace('\r', '\n') })
+}
+
 interface Saving {
   save: () => void
   saveAll: () => void

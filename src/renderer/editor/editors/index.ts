@@ -1,4 +1,4 @@
-export { addSaveKeys, codeEditors, commonOptions, takeDroppedText, type CodeEditor } from './code-editors.ts'
+export { addSaveKeys, codeEditors, commonOptions, takeDroppedText, typeInto, type CodeEditor } from './code-editors.ts'
 export { MonacoPool, type EditorAtHand } from './monaco-pool.ts'
 export { EditorPlace, useLease } from './use-lease.tsx'
 export { FileNotice } from './file-notice.tsx'

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 
 import { useProvisionedTask, useTaskFocus } from '../../parts/task-context/index.ts'
-import type { CodeEditor } from './code-editors.ts'
+import { typeInto, type CodeEditor } from './code-editors.ts'
 
 /**
  * Lets an editor take the keyboard, and reports when the person focuses it. `shownText` names its text, and is
@@ -9,7 +9,12 @@ import type { CodeEditor } from './code-editors.ts'
  */
 export function useEditorFocus(editor: CodeEditor | undefined, shownText: string | undefined) {
   const { taskView } = useProvisionedTask()
-  useTaskFocus('main', editor && shownText, () => editor?.focus())
+  useTaskFocus(
+    'main',
+    editor && shownText,
+    () => editor?.focus(),
+    text => typeInto(editor!, text),
+  )
   useEffect(() => {
     const watch = editor?.onDidFocusEditorWidget(() => taskView.setFocusedRegion('main'))
     return () => watch?.dispose()
