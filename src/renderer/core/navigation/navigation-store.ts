@@ -82,7 +82,8 @@ export class NavigationStore {
     return this.shownViewId !== undefined && this.shownViewId !== this.currentViewId
   }
 
-  setShownView(viewId: ViewId): void {
+  /** Call this with undefined if no view is rendered any more. */
+  setShownView(viewId: ViewId | undefined): void {
     this.shownViewId = viewId
   }
 

@@ -36,7 +36,10 @@ export function WorkspaceViewContent() {
   const viewId = useDeferredValue(useNavigation(store => store.currentViewId))
   const { WrapView, TitlebarSlot, MainPanel, currentView } = slotsOf(viewId)
   const { params } = useParams(currentView)
-  useEffect(() => navigation.setShownView(viewId), [viewId])
+  useEffect(() => {
+    navigation.setShownView(viewId)
+    return () => navigation.setShownView(undefined)
+  }, [viewId])
   return (
     <Suspense fallback={<div className="h-full bg-background-1" />}>
       <WrapView {...params}>
