@@ -2,6 +2,7 @@ import { observer } from 'mobx-react-lite'
 import { Suspense, use, useDeferredValue, useState, type ComponentType } from 'react'
 
 import { modalRegistry, ModalStore, modalStore, type ModalPosition, type ModalSize } from '../modals/index.ts'
+import { navigation } from '../navigation/index.ts'
 import { cn, Dialog, DialogContent } from '../ui/index.ts'
 import { preload } from '../views/index.ts'
 import { ModalStoreContext } from './show-modal.ts'
@@ -60,7 +61,8 @@ export const ModalRenderer = observer(({ place = modalStore }: { place?: ModalSt
   // keys in between don't reach what had the focus before, such as an agent.
   const previous = useDeferredValue(last)
   const shown = last && preload(last.entry.component) ? previous : last
-  const isShown = args === shown?.args
+  // The next view brings its own dialogs, and what is typed in this one would be lost.
+  const isShown = args === shown?.args && !navigation.isNavigating
   return (
     <Dialog
       open={args !== null && isShown}

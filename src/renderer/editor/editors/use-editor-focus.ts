@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 
+import { isPlaceAwaited } from '../../core/focus/index.ts'
 import { useProvisionedTask, useTaskFocus } from '../../parts/task-context/index.ts'
 import { typeInto, type CodeEditor } from './code-editors.ts'
 
@@ -16,7 +17,10 @@ export function useEditorFocus(editor: CodeEditor | undefined, shownText: string
     text => typeInto(editor!, text),
   )
   useEffect(() => {
-    const watch = editor?.onDidFocusEditorWidget(() => taskView.setFocusedRegion('main'))
+    const watch = editor?.onDidFocusEditorWidget(() => {
+      // A dialog may only have given the focus back, and the person waits for a terminal.
+      if (!isPlaceAwaited()) taskView.setFocusedRegion('main')
+    })
     return () => watch?.dispose()
   }, [editor, taskView])
 }
