@@ -31,7 +31,7 @@ function getAwaited(): Wish | undefined {
 export const isPlaceAwaited = () => getAwaited() !== undefined
 
 /** What takes letters. To all else in the page they mean nothing. */
-const FIELD = 'input, textarea, [contenteditable=true], [role=textbox], [data-slot=terminal-place]'
+export const FIELD = 'input, textarea, [contenteditable=true], [role=textbox], [data-slot=terminal-place]'
 
 /**
  * Call this when the person asks for a place, for example by a click on a tab. The place takes the focus with

@@ -9,6 +9,8 @@ import { runShortcutsOf } from './run-shortcuts.ts'
 /** Keys that send a control character together with Ctrl. In a terminal, this belongs to the program. */
 const CONTROL_KEY = /^[a-z[\\\]^_]$/i
 
+const LETTER = /^[a-z]$/
+
 /** Returns the hotkey that runs a shortcut while a terminal has the focus, or null if there is none. */
 export function getTerminalHotkey(shortcut: ShortcutKey, bindings: KeyboardBindings | undefined): string | null {
   const hotkey = getEffectiveHotkey(shortcut, bindings)
@@ -39,11 +41,20 @@ export function runTerminalShortcut(event: KeyboardEvent, { isAgent = false } = 
   if (!ctrlKey && !altKey && !metaKey) return false
   const key = readKey(event)
   const isCtrlAlone = ctrlKey && !altKey && !metaKey
-  const isShifted = shiftKey && /^[a-z]$/.test(key)
   // In agents, Ctrl+N only moves down in a list, as an arrow does. Somebody who means "New Task" would choose an answer.
   const isNewTask = isAgent && key === 'n'
-  if (isCtrlAlone && !isShifted && CONTROL_KEY.test(key) && !isNewTask) return false
-  return runShortcutsOf(event) || (isCtrlAlone && isShifted && runShortcutsOf(event, { isShiftAdded: true }))
+  if (isCtrlAlone && !(shiftKey && LETTER.test(key)) && CONTROL_KEY.test(key) && !isNewTask) return false
+  return runShortcutsOf(event) || runShiftedShortcut(event)
+}
+
+/**
+ * Runs the window's shortcut for a key that needs Shift only in a terminal. Whoever has just come from there presses it
+ * on a row or a button too. If nothing happened, what they type next would press that.
+ */
+export function runShiftedShortcut(event: KeyboardEvent): boolean {
+  const { ctrlKey, shiftKey, altKey, metaKey } = event
+  const isShifted = ctrlKey && shiftKey && !altKey && !metaKey && LETTER.test(readKey(event))
+  return isShifted && runShortcutsOf(event, { isShiftAdded: true })
 }
 
 /** Popups return the focus when they close. */

@@ -102,7 +102,7 @@ test('keys that type are left to fields and the code editor, and all others work
   }
 })
 
-test('who waits for a terminal can already press its keys, which mean nothing elsewhere', () => {
+test('the keys of terminals also work before one has loaded and on buttons, but mean nothing in fields', () => {
   render(page())
   toggleDrawer.mockClear()
   const keys = { key: 'J', keyCode: 74, ctrlKey: true, shiftKey: true }
@@ -115,6 +115,9 @@ test('who waits for a terminal can already press its keys, which mean nothing el
   expect(toggleDrawer).toHaveBeenCalledOnce()
   fireEvent.keyDown(document.body, { ...keys, shiftKey: false })
   expect(toggleDrawer).toHaveBeenCalledTimes(2)
+  const button = prompt.parentElement!.appendChild(document.createElement('button'))
+  fireEvent.keyDown(button, keys)
+  expect(toggleDrawer).toHaveBeenCalledTimes(3)
 })
 
 test('the palette is opened with the current project and task', () => {
