@@ -7,6 +7,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 
 import { findBrowser } from '../../src/shell/browser/find.js'
 import { browserFlags } from '../../src/shell/browser/flags.ts'
+import { startBrowser } from '../../src/shell/browser/pipe.ts'
 import { createShell } from '../../src/shell/index.ts'
 import { openShell, removeFolder, type OpenShell } from '../support/open-shell.ts'
 import { waitFor } from '../support/wait-for.ts'
@@ -282,6 +283,22 @@ test('a damaged browser profile is created again, with the data that the pages h
   expect(await renewed.page.evaluate(() => localStorage.getItem('kept'))).toBe('yes')
   await renewed.close()
   removeFolder(renewed.userData)
+})
+
+test('a window that was uninstalled in the browser’s own menu is installed again at the next start', async () => {
+  const own = await openShell()
+  const manifestId = own.page.url().replace(/\/$/, '')
+  await own.close()
+  const profile = join(own.userData, 'browser')
+  const pipe = startBrowser(findBrowser()!, browserFlags({ profile, port: 1, headless: true, drivable: false }))
+  await pipe.browser.send('PWA.uninstall', { manifestId })
+  await pipe.close()
+  removeFolder(join(profile, 'DevToolsActivePort'))
+
+  const next = await openShell({ userData: own.userData })
+  expect(next.page.url()).toBe(`${manifestId}/`)
+  await next.close()
+  removeFolder(next.userData)
 })
 
 // Only on Linux does the browser put the icon there, and leave the lock that the test waits for.

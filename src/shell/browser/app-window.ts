@@ -9,7 +9,7 @@ import { removeLeftEntry, removeNewEntries } from './menu-entries.ts'
 import { edit, hasFocus, readFilePath, zoom, type EditCommand, type ZoomChange } from './page-actions.ts'
 import { SilentBrowser, startBrowser, type BrowserExit, type BrowserPipe, type Session } from './pipe.ts'
 import { hasForeignBrowser } from './profile-users.ts'
-import { isInstalled, noteInstalled, renewProfile, type Identity } from './profile.ts'
+import { isInstalled, noteInstalled, renewProfile, skipCleaning, type Identity } from './profile.ts'
 
 const SIZE = { width: 1400, height: 900 }
 const PERMISSIONS: Protocol.Browser.PermissionType[] = [
@@ -230,6 +230,7 @@ export class AppWindow {
   async #connect(flags: string[]): Promise<BrowserPipe> {
     const { browser, profile } = this.#options
     for (const end = performance.now() + CLOSING_MS; !this.#closing; await sleep(200)) {
+      skipCleaning(profile)
       const pipe = startBrowser(browser, flags)
       this.#pipe = pipe
       try {

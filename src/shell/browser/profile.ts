@@ -52,6 +52,21 @@ export function noteInstalled(profile: string): void {
 }
 
 /**
+ * Once somebody has picked "Uninstall Tolvan…" in the browser's own menu, the next start of the browser would remove what
+ * no application uses any more. It never ends that, and opens no application meanwhile.
+ */
+export function skipCleaning(profile: string): void {
+  const settings = join(profile, 'Default', 'Preferences')
+  try {
+    const text = readFileSync(settings, 'utf8')
+    const changed = text.replace('"should_garbage_collect":true', '"should_garbage_collect":false')
+    if (changed !== text) writeFileSync(settings, changed)
+  } catch {
+    // There is no profile yet.
+  }
+}
+
+/**
  * Deletes the browser's own files, which it then creates again. Keeps the storage of the pages, which the person would
  * miss.
  */
