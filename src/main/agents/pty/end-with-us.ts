@@ -18,7 +18,6 @@ let guard: Guard | undefined
  * run on beside those of the next start. The returned function releases the group.
  */
 export function endWithUs(group: number): () => void {
-  guard ??= startGuard()
   groups.add(group)
   tellGuard()
   return () => {
@@ -27,7 +26,8 @@ export function endWithUs(group: number): () => void {
 }
 
 function tellGuard(): void {
-  guard?.write(`${[...groups].map(group => -group).join(' ')}\n`)
+  guard ??= startGuard()
+  guard.write(`${[...groups].map(group => -group).join(' ')}\n`)
 }
 
 function startGuard(): Guard {
@@ -35,5 +35,9 @@ function startGuard(): Guard {
   const child = spawn('/bin/sh', ['-c', GUARD], { detached: true, stdio: ['pipe', 'ignore', 'ignore'] })
   const input = child.stdin as Guard
   for (const end of [child, input]) end.on('error', () => {}).unref()
+  // The next change starts another one if the system allowed no more programs, or has killed this one.
+  input.on('close', () => {
+    if (guard === input) guard = undefined
+  })
   return input
 }

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
@@ -93,6 +93,22 @@ describe.skipIf(process.platform === 'win32')('a local session', () => {
     const { seen, exit } = start('ls -l /proc/self/fd')
     await exit
     expect(seen.output).not.toContain('ptmx')
+  })
+
+  // A thread that the system does not allow would end this whole process.
+  test.runIf(process.platform === 'linux')('starts programs without a thread for each', async () => {
+    const countThreads = () => readdirSync('/proc/self/task').length
+    await start('true').exit
+    const before = countThreads()
+    const runs = Array.from({ length: 8 }, () => start('echo ready; read go'))
+    for (const { says } of runs) await says('ready')
+    expect(countThreads()).toBeLessThan(before + runs.length)
+  })
+
+  test('removes a whole letter for a backspace', async () => {
+    const { session, says } = start('read word; echo "got <$word>"')
+    session.write('aé\x7f\n')
+    await says('got <a>')
   })
 
   test('keeps a sensible size', async () => {
