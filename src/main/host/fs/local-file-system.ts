@@ -10,6 +10,7 @@ import { whenFree } from '../../core/busy-files/index.ts'
 import { log } from '../../core/log/index.ts'
 import { createTurns } from '../../core/turns/index.ts'
 import { alreadyExists, assertFile, leadsIntoGit, leadsOut, reasonOf } from './checks.ts'
+import { driveAnswers } from './drives.ts'
 import { globFolder } from './glob.ts'
 import { ALLOWED_IMAGE_EXTENSIONS, toImageResult } from './images.ts'
 import { listFolder, toFileEntry } from './list.ts'
@@ -90,11 +91,13 @@ export class LocalFileSystem implements IFileSystem {
   async list(path = '', options: ListOptions = {}): Promise<ListResult> {
     const folder = this.resolvePath(path)
     const prefix = folder === this.#root ? '' : `${this.#relativePath(folder)}/`
+    await driveAnswers(this.#root)
     return listFolder(folder, prefix, options)
   }
 
   async read(path: string, maxBytes = MAX_TEXT_BYTES): Promise<ReadResult> {
     const file = this.resolvePath(path)
+    await driveAnswers(this.#root)
     const stats = await stat(file).catch((error: NodeJS.ErrnoException) => {
       // Files are deleted all the time, and callers handle that.
       if (error.code !== 'ENOENT') log.error('Failed to stat file', path, error)
@@ -138,6 +141,7 @@ export class LocalFileSystem implements IFileSystem {
   async stat(path: string): Promise<FileEntry | undefined> {
     try {
       const file = this.resolvePath(path)
+      await driveAnswers(this.#root)
       const stats = await stat(file)
       return toFileEntry(this.#relativePath(file), stats, stats.isDirectory() ? 'dir' : 'file')
     } catch {
@@ -145,13 +149,15 @@ export class LocalFileSystem implements IFileSystem {
     }
   }
 
-  search(query: string, options: SearchOptions = {}): Promise<FileSearchResult> {
+  async search(query: string, options: SearchOptions = {}): Promise<FileSearchResult> {
+    await driveAnswers(this.#root)
     return searchFolder(this.#root, query, options)
   }
 
   async remove(path: string, { recursive = false } = {}): Promise<RemoveResult> {
     const file = this.resolvePath(path)
     if (file === this.#root) return { success: false, error: 'The project folder itself cannot be removed' }
+    await driveAnswers(this.#root)
     // Removes a symbolic link itself, not its target.
     const stats = await lstat(file).catch(() => undefined)
     if (!stats) return { success: false, error: `File not found: ${path}` }
@@ -197,6 +203,7 @@ export class LocalFileSystem implements IFileSystem {
       const allowed = ALLOWED_IMAGE_EXTENSIONS.join(', ')
       return { success: false, error: `Unsupported image format: ${extension}. Allowed: ${allowed}` }
     }
+    await driveAnswers(this.#root)
     const stats = await stat(file).catch(() => undefined)
     if (!stats) return { success: false, error: `Image not found: ${path}` }
     try {
@@ -233,12 +240,14 @@ export class LocalFileSystem implements IFileSystem {
   }
 
   async realPath(path: string): Promise<string> {
+    await driveAnswers(this.#root)
     return realpath(this.resolvePath(path))
   }
 
   async glob(pattern: string, { cwd = '', dot }: GlobOptions = {}): Promise<string[]> {
     const folder = this.resolvePath(cwd)
     this.resolvePath(`${this.#relativePath(folder)}/${pattern}`)
+    await driveAnswers(this.#root)
     return globFolder(folder, pattern, { dot })
   }
 
@@ -266,12 +275,14 @@ export class LocalFileSystem implements IFileSystem {
 
   /** The real path of a file that is about to be written. Throws if it is outside of the root. */
   async #target(path: string): Promise<string> {
+    await driveAnswers(this.#root)
     return this.#confined(path, await realTarget(this.resolvePath(path)))
   }
 
   /** The real path of an entry that is about to be moved or removed. A link is not followed. */
   async #entry(path: string): Promise<string> {
     const file = this.resolvePath(path)
+    await driveAnswers(this.#root)
     return file === this.#root ? file : this.#confined(path, await realEntry(file))
   }
 
