@@ -301,6 +301,31 @@ test('a window that was uninstalled in the browser’s own menu is installed aga
   removeFolder(next.userData)
 })
 
+/** No longer has the switch for developers with which our window was installed. */
+const CHANGED_BROWSER = `#!/bin/sh
+for flag; do
+  shift
+  set -- "$@" "$(echo "$flag" | sed s/,IsolatedWebAppDevMode//)"
+done
+exec "$REAL_BROWSER" "$@"`
+
+test('a browser that refuses the installed window after an update shows a plain one', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tolvan-changed-browser-'))
+  const program = join(folder, 'browser')
+  writeFileSync(program, CHANGED_BROWSER, { mode: 0o755 })
+  const own = await openShell()
+  expect(own.page.url()).toMatch(/^isolated-app:/)
+  await own.close()
+  removeFolder(join(own.userData, 'browser/DevToolsActivePort'))
+  vi.stubEnv('REAL_BROWSER', findBrowser())
+  vi.stubEnv('TOLVAN_BROWSER', program)
+  const next = await openShell({ userData: own.userData }).finally(() => vi.unstubAllEnvs())
+  expect(next.page.url()).toMatch(/^http:/)
+  await next.close()
+  removeFolder(next.userData)
+  removeFolder(folder)
+})
+
 // Only on Linux does the browser put the icon there, and leave the lock that the test waits for.
 test.runIf(process.platform === 'linux')(
   'the browser leaves no icon on a new person’s Desktop, and one that was started by such an icon is named',
