@@ -67,8 +67,11 @@ export const CommitCard = observer(({ section }: { section: FormSection }) => {
     // In a low section, the description gives way to the first files until somebody writes here.
     <div
       ref={form}
+      // Otherwise "Cancel" would get the keyboard during a long commit, and a space cancel it.
+      data-takes-focus
+      tabIndex={-1}
       className={cn(
-        'group/card sticky bottom-0 z-2 flex min-h-33.5 shrink flex-col gap-2 bg-background p-3 *:shrink-0 [@media(height<700px)]:min-h-31.5 [@media(height<700px)]:pt-1',
+        'group/card sticky bottom-0 z-2 flex min-h-33.5 shrink flex-col gap-2 bg-background p-3 outline-none *:shrink-0 [@media(height<700px)]:min-h-31.5 [@media(height<700px)]:pt-1',
         !commit.description && '[@container(height<250px)]:not-focus-within:min-h-auto',
       )}
       onKeyDown={onKeyDown}
