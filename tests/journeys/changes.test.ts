@@ -167,9 +167,16 @@ test('files are staged and committed, and a commit that fails keeps its message'
   await output.waitFor({ state: 'hidden' })
   await page.keyboard.press('Escape')
   await output.waitFor()
-  project.hook('pre-commit', 'exit 0')
-  await staged.getByRole('button', { name: 'Commit', exact: true }).click()
+  // Somebody who types on during a long commit does not press "Cancel".
+  const go = join(folder, 'go')
+  project.hook('pre-commit', `until [ -e '${go}' ]; do sleep 0.1; done`)
+  await staged.getByPlaceholder('Commit message').press('Control+Enter')
+  await page.getByText('Committing…').waitFor()
+  await page.locator('aside :focus:not(:disabled)').waitFor()
+  await page.keyboard.press('Space')
+  writeFileSync(go, '')
   await page.getByText('Committed').waitFor()
+  await output.waitFor({ state: 'detached' })
   expect(work.git('log', '-1', '--format=%B').trim()).toBe('Two files\n\nNobody has\ntried them.')
 
   // What the person is reading stays when an agent commits it.

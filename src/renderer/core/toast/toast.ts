@@ -40,8 +40,7 @@ export function showEarlyToasts(): void {
 /** Returns a function that closes the toast. */
 export function toast({ description, variant = 'default', action, isLasting, ...more }: ToastOptions): () => void {
   const isOutput = typeof description === 'string' && description.length > MAX_TIMED_LENGTH
-  // When the same fails again, the new output takes the place of the last one.
-  const id = isOutput && typeof more.title === 'string' ? more.title : crypto.randomUUID()
+  const id = crypto.randomUUID()
   const close = () => {
     early?.delete(id)
     toastManager.close(id)
