@@ -11,7 +11,7 @@ import { expectLogged } from '../../../../tests/support/logs.ts'
 import '../../../../tests/support/still-page.ts'
 import { ModalRenderer, showModal } from '../../core/modal-host/index.ts'
 import { createModal, modalRegistry, modalStore } from '../../core/modals/index.ts'
-import { queryClient } from '../../core/query-cache/index.ts'
+import { queryClient, wireQueryInvalidation } from '../../core/query-cache/index.ts'
 import { testIssue, testProject, testPullRequest } from '../../core/rpc/test-records.ts'
 import { connectMainProcess } from '../../core/rpc/testing.ts'
 import { IntegrationsProvider } from '../../settings/integrations/index.ts'
@@ -52,6 +52,7 @@ const process = connectMainProcess({
 })
 
 beforeAll(async () => {
+  wireQueryInvalidation()
   modalRegistry.taskModal = createModal(CreateTaskModal)
   Element.prototype.scrollIntoView = () => {}
   await appState.projects.load()
@@ -197,8 +198,15 @@ test('a tracker that cannot be reached shows the error, and lists its issues aft
 
 test('a pull request is reviewed on its own branch', async () => {
   expectLogged(/Failed to create a task/)
+  // It was opened on GitHub a moment ago, so the list gets it while it is shown.
+  const { 'pullRequests.listPullRequests': answer } = process.answers
+  process.answers['pullRequests.listPullRequests'] = () => ok({ prs: [], totalCount: 0 })
   await open()
   fireEvent.click(button('From Pull Request'))
+  await screen.findByText('No open pull requests to show')
+  expect(process.asked('pullRequests.syncPullRequests')).toEqual([['p']])
+  process.answers['pullRequests.listPullRequests'] = answer
+  process.tell('pr:sync-progress', { remoteUrl: 'https://github.com/ada/app', kind: 'incremental', status: 'done' })
   fireEvent.click(await screen.findByText('Sort the list'))
   await vi.waitFor(() => expect(nameField().value).toBe('sort-the-list'))
   expect(await create()).toMatchObject({
