@@ -168,6 +168,8 @@ export interface FullGitStatus {
   headCommit?: string
   /** What is checked out without a branch. Missing before the first commit. */
   detachedHead?: DetachedHead
+  /** A merge was begun and is not committed yet. */
+  isMerging?: boolean
   /** Repositories in the folder that don't belong to this one, such as a clone. They are never staged. */
   ownRepositories: string[]
   /** Lines in the staged changes. */

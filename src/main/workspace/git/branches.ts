@@ -26,11 +26,22 @@ export async function readCurrentBranch(git: GitRunner): Promise<string | null> 
   return (await readHead(git)).branch
 }
 
+interface Head {
+  headCommit?: string
+  branch: string | null
+  /** Whether a merge was begun and is not committed yet. */
+  isMerging: boolean
+}
+
 /** The checked-out commit and branch. Before the first commit there is neither. */
-export async function readHead(git: GitRunner): Promise<{ headCommit?: string; branch: string | null }> {
-  const { stdout } = await git(['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD']).catch(whenRefused({ stdout: '' }))
-  const [headCommit, name = ''] = stdout.trim().split('\n')
-  return { headCommit: headCommit || undefined, branch: name.startsWith(LOCAL) ? name.slice(LOCAL.length) : null }
+export async function readHead(git: GitRunner): Promise<Head> {
+  // With `--revs-only`, git leaves out what does not exist.
+  const names = ['--revs-only', 'HEAD', '--symbolic-full-name', 'HEAD', 'MERGE_HEAD']
+  const { stdout } = await git(['rev-parse', ...names]).catch(whenRefused({ stdout: '' }))
+  const [headCommit, name = '', merged] = stdout.trim().split('\n')
+  const branch = name.startsWith(LOCAL) ? name.slice(LOCAL.length) : null
+  // Tags and branches can have this name too.
+  return { headCommit: headCommit || undefined, branch, isMerging: merged === 'MERGE_HEAD' }
 }
 
 /** What is checked out without a branch. Undefined before the first commit. */

@@ -155,6 +155,7 @@ test.each<[RepositoryState, Place]>([
   const shortId = expect.stringMatching(/^[0-9a-f]{7,}$/) as string
   const rebasing = state === 'amid a rebase' ? { rebasing: 'main' } : {}
   expect(status.detachedHead).toEqual(isUnborn || head ? undefined : { commit: shortId, ...rebasing })
+  expect(status.isMerging).toBe(state === 'amid a merge' || undefined)
   expect(headState).toEqual({ headName: head, isUnborn })
   expect(found.map(branchName)).toEqual(branches)
   expect(defaultBranch).toBe('main')

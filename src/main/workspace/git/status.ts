@@ -86,12 +86,17 @@ export async function readFullStatus(git: GitRunner, ctx: IExecutionContext, fs:
   return { status, staged: stagedDiff.text }
 }
 
-type CheckedOut = Pick<FullGitStatus, 'currentBranch' | 'headCommit' | 'detachedHead'>
+type CheckedOut = Pick<FullGitStatus, 'currentBranch' | 'headCommit' | 'detachedHead' | 'isMerging'>
 
 async function readCheckedOut(git: GitRunner): Promise<CheckedOut> {
-  const { headCommit, branch } = await readHead(git)
+  const { headCommit, branch, isMerging } = await readHead(git)
   const detachedHead = branch === null ? await readDetachedHead(git) : undefined
-  return { currentBranch: branch, ...(headCommit && { headCommit }), ...(detachedHead && { detachedHead }) }
+  return {
+    currentBranch: branch,
+    ...(headCommit && { headCommit }),
+    ...(detachedHead && { detachedHead }),
+    ...(isMerging && { isMerging }),
+  }
 }
 
 /** What git's status does not tell about the files of a diff, by their paths. */

@@ -36,7 +36,14 @@ export const StagedSection = observer(() => {
       {changesView.expandedSections.staged && (
         <SectionBody>
           {changes.length === 0 ? (
-            <EmptyState label="Nothing staged" description="Stage files above to include them in a commit." />
+            <EmptyState
+              label="Nothing staged"
+              description={
+                git.isEmptyMerge
+                  ? 'The merge changes no files here. Commit it to finish it.'
+                  : 'Stage files above to include them in a commit.'
+              }
+            />
           ) : (
             <>
               {selection.size > 0 && (

@@ -38,8 +38,8 @@ export const CommitCard = observer(({ section }: { section: FormSection }) => {
     else if (commit.hasText) changesView.setWrittenIn(section)
   })
 
-  const { stagedFileChanges, fileChanges } = workspace.git
-  const hasChanges = (section === 'staged' ? stagedFileChanges : fileChanges).length > 0
+  const { stagedFileChanges, fileChanges, isEmptyMerge } = workspace.git
+  const hasChanges = isEmptyMerge || (section === 'staged' ? stagedFileChanges : fileChanges).length > 0
   const run = (action: CommitAction) => {
     void commit.run(action, section === 'staged' ? 'staged' : 'all')
     // The remaining changes are committed next, in a new form.

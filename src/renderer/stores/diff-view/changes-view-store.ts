@@ -63,7 +63,7 @@ export class ChangesViewStore {
    */
   get formSection(): FormSection | undefined {
     if (this.writtenIn) return this.writtenIn
-    if (this.#git.stagedFileChanges.length > 0) return 'staged'
+    if (this.#hasStaged) return 'staged'
     return this.#git.unstagedFileChanges.length > 0 ? 'unstaged' : undefined
   }
 
@@ -121,11 +121,16 @@ export class ChangesViewStore {
     for (const stop of this.#stops) stop()
   }
 
+  /** Whether there is something to commit without staging more. */
+  get #hasStaged(): boolean {
+    return this.#git.stagedFileChanges.length > 0 || this.#git.isEmptyMerge
+  }
+
   /** The sections that have something to show. */
   get #filled(): Sections {
     return {
       unstaged: this.#git.unstagedFileChanges.length > 0 || this.writtenIn === 'unstaged',
-      staged: this.#git.stagedFileChanges.length > 0 || this.writtenIn === 'staged',
+      staged: this.#hasStaged || this.writtenIn === 'staged',
       pullRequests: this.#pr.pullRequests.length > 0,
     }
   }

@@ -79,6 +79,12 @@ export class GitStore {
     return this.fullStatus.data?.unstaged ?? []
   }
 
+  /** Whether a merge waits for its commit that changes nothing here, since the person has kept all their own lines. */
+  get isEmptyMerge(): boolean {
+    const { isMerging = false, staged = [], unstaged = [] } = this.fullStatus.data ?? {}
+    return isMerging && staged.length + unstaged.length === 0
+  }
+
   /** Repositories in the folder that don't belong to this one. */
   get ownRepositories(): string[] {
     return this.fullStatus.data?.ownRepositories ?? []

@@ -26,7 +26,7 @@ export function afterDiscarding(status: FullGitStatus, isMeant: IsMeant): FullGi
 }
 
 export function afterCommit(status: FullGitStatus): FullGitStatus {
-  return withLists(status, [], status.unstaged)
+  return withLists({ ...status, isMerging: false }, [], status.unstaged)
 }
 
 function withLists(
