@@ -64,8 +64,9 @@ interface NameRequest {
 
 /** Requests a generated name, if this is enabled in the settings. */
 function useGeneratedName({ source, title, description }: NameRequest): { generatedName?: string; isPending: boolean } {
+  const { value: setting, isLoading } = useAppSettingsKey('tasks')
   // Off while the setting loads, so that nothing happens that the person has disabled.
-  const isWanted = useAppSettingsKey('tasks').value?.autoGenerateName === true && source !== undefined
+  const isWanted = setting?.autoGenerateName === true && source !== undefined
   const { data, isPending } = useQuery({
     queryKey: ['generateTaskName', title ?? source, description ?? null],
     queryFn: () => rpc.tasks.generateTaskName({ title, description: description ?? undefined }),
@@ -73,7 +74,10 @@ function useGeneratedName({ source, title, description }: NameRequest): { genera
     staleTime: Infinity,
     refetchOnWindowFocus: false,
   })
-  return { generatedName: isWanted ? data : undefined, isPending: isWanted && isPending }
+  return {
+    generatedName: isWanted ? data : undefined,
+    isPending: source !== undefined && (isLoading || (isWanted && isPending)),
+  }
 }
 
 function branchOrigin(name: TaskNameState, branch: BranchSelectionState, isUnborn: boolean): TaskOrigin | undefined {
