@@ -143,7 +143,7 @@ export const AddProjectModal = observer(({ failedProjectId, ...props }: ModalPro
       }
       footer={
         <DialogFooter>
-          <ConfirmButton disabled={!canCreate} onClick={submit}>
+          <ConfirmButton disabled={!canCreate} isLoading={isChecking} onClick={submit}>
             Create
           </ConfirmButton>
         </DialogFooter>
