@@ -204,7 +204,11 @@ test('a dialog that opened another one comes back with the typed text, however t
   fireEvent.change(screen.getByRole('textbox'), { target: { value: 'typed' } })
   const onSuccess = vi.fn()
   const askAbove = () => act(() => showModal('confirmActionModal', { title: 'Above', description: '', onSuccess }))
-  for (const end of [() => press('Yes'), () => press('No'), escape]) {
+  const clickBeside = () => {
+    const overlay = [...document.querySelectorAll('[data-slot=dialog-overlay]')].at(-1)!
+    for (const click of [fireEvent.mouseDown, fireEvent.mouseUp, fireEvent.click]) click(overlay)
+  }
+  for (const end of [() => press('Yes'), () => press('No'), escape, clickBeside]) {
     askAbove()
     expect(screen.getByRole('heading').textContent).toBe('Above')
     end()
