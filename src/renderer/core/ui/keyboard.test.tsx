@@ -267,6 +267,12 @@ test('the focus comes back at once from a menu that fades out, and from a dialog
   const { rerender } = render(<Page isAsking={false} />)
   const terminal = screen.getByLabelText('Terminal')
   terminal.focus()
+  // An Escape can come before the menu has the focus. An agent would stop for it.
+  fireEvent.contextMenu(screen.getByText('Task'))
+  fireEvent.keyDown(document.activeElement!, { key: 'Escape' })
+  expect(document.activeElement).toBe(terminal)
+  await vi.waitFor(() => expect(screen.queryByRole('menu')).toBeNull())
+
   const choose = async () => {
     fireEvent.contextMenu(screen.getByText('Task'))
     const menu = await screen.findByRole('menu')

@@ -1,5 +1,6 @@
 import { useRef } from 'react'
 
+import { releaseFocus } from '../focus/index.ts'
 import { modalStore } from '../modals/index.ts'
 
 interface ChangeDetails {
@@ -32,9 +33,13 @@ export function useQuickReturn<Details extends ChangeDetails>(
     const holder = document.activeElement ?? document.body
     if (isOpen) {
       opener.current = (to === 'trigger' && details.trigger) || holder
+      // The menu takes the focus a frame later. An Escape before that is for the menu, and not for an agent.
+      if (to === 'before') releaseFocus()
       return
     }
-    const [menu, { current: element }] = [holder.closest('[role=menu]'), opener]
+    // A menu that has just opened has no focus yet.
+    const menu = holder === document.body ? holder : holder.closest('[role=menu]')
+    const { current: element } = opener
     if (!menu || !(element instanceof HTMLElement)) return
     // Until the dialog has the focus, no key may reach an agent below it.
     if (modalStore.isOpen && !element.closest('[role=dialog]')) openers.set(menu, element)
