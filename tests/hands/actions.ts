@@ -65,12 +65,11 @@ export const ACTIONS = {
     person.command('k')
     await person.pause(0, 200)
     person.press('Escape')
-    return person.base
+    return person.place
   },
   async openPalette(person) {
     person.command('k')
-    person.above = 'palette'
-    return [/Search/]
+    return person.goInto('palette', /Search/)
   },
   goBack: async person => (await person.click('button', 'Go Back')) && [{}, 'nowhere'],
   async clickTab(person) {
@@ -94,13 +93,12 @@ export const ACTIONS = {
   async closeTab(person) {
     if (!isInFile(person)) return undefined
     person.press('Control+w')
-    return person.base.length > 1 ? [MAIN, 'nowhere'] : [MAIN]
+    return person.isSure ? [MAIN] : [MAIN, 'nowhere']
   },
   async renameTab(person) {
     if (!(await person.click('[data-tabid] button', undefined, { isDouble: true }))) return undefined
-    person.above = 'name'
     person.base = [MAIN]
-    return [/./, MAIN]
+    return [...person.goInto('name', /./), MAIN]
   },
   async showChanges(person) {
     if (!isOnTask(person)) return undefined
@@ -128,11 +126,9 @@ export const ACTIONS = {
   },
   async toggleDrawer(person) {
     if (!isOnTask(person)) return undefined
-    const { base, task } = person
     person.command('j')
-    if (!task.hasDrawer) return [DRAWER]
-    const isSure = base.length === 1 && isInTask(base[0])
-    return isSure ? [MAIN] : [MAIN, 'nowhere']
+    if (!person.task.hasDrawer) return [DRAWER]
+    return person.isSure ? [MAIN] : [MAIN, 'nowhere']
   },
   async newTerminal(person) {
     if (!isOnTask(person) || (person.task.terminals ?? 0) > 3) return undefined
@@ -153,28 +149,26 @@ export const ACTIONS = {
   clickDrawer: async person => (await person.click('[aria-label="Terminal drawer"] .xterm-screen')) && [DRAWER],
   async newTask(person) {
     if (!openNewTask(person)) return undefined
-    person.above = 'dialog'
-    return [PROMPT]
+    return person.goInto('dialog', PROMPT)
   },
   async clickNewTask(person) {
     if (!(await person.click('nav button', 'New task', { nth: person.pick([0, 1, 2]) }))) return undefined
-    person.above = 'dialog'
-    return [PROMPT]
+    return person.goInto('dialog', PROMPT)
   },
   async createTask(person) {
-    if (Object.keys(person.sight.tasks).length > 11 || !openNewTask(person)) return undefined
+    const others = Object.keys(person.sight.tasks)
+    if (others.length > 11 || !openNewTask(person)) return undefined
     await person.pause(0, 200)
     await person.typeWord([PROMPT])
     await person.pause(0, 150)
     await person.pressTwice('Control+Enter', 0.2)
     // The dialog may still be there, and what is typed in it reaches the same agent.
-    return [MAIN, PROMPT]
+    return [{ others }, PROMPT]
   },
   async newTalk(person) {
     if (!person.task.main) return undefined
     person.press('Control+Shift+c')
-    person.above = 'dialog'
-    return []
+    return person.goInto('dialog')
   },
   async renameTask(person) {
     if (!(await person.click('nav [title]', person.pickTask().name, { isRight: true }))) return undefined
@@ -182,8 +176,7 @@ export const ACTIONS = {
     if (!(await person.click('[role=menuitem]', 'Rename'))) return undefined
     await person.pause(0, 200)
     await person.type(`x${person.step}`)
-    person.above = 'name'
-    return [/Task name/]
+    return person.goInto('name', /Task name/)
   },
   async closeMenu(person) {
     if (!(await person.click('nav [title]', person.pickTask().name, { isRight: true }))) return undefined
@@ -198,21 +191,22 @@ export const ACTIONS = {
     const isForMessage = changes > 0 && sidebar !== 'changes'
     return (await person.click('aside button', 'Changes')) && [isForMessage ? /Commit message/ : 'nowhere']
   },
+  showPage: async person => (await person.click('aside button', 'Browser')) && ['nowhere'],
+  clickPage: async person => (await person.click('[data-slot=browser-page]')) && ['page'],
   async openSettings(person) {
     person.press('Control+,')
     return ['nowhere']
   },
   clickProject: async person => (await person.click('nav li button', person.pick(PROJECTS))) && ['nowhere'],
   async search(person) {
-    if (!person.isInTerminal || person.sight.focus !== 'terminal') return undefined
+    if (!person.isSure || person.sight.focus !== 'terminal') return undefined
     person.press('Control+Shift+f')
-    person.above = 'search'
-    return [/./]
+    return person.goInto('search', /./)
   },
   async toggleSidebar(person) {
     if (!isOnTask(person)) return undefined
     person.press('Control+.')
-    return isInTask(person.base[0]) ? person.base : [{}, 'nowhere']
+    return person.isSure ? person.base : [{}, 'nowhere']
   },
   async toggleTasks(person) {
     person.command('b')
@@ -233,10 +227,11 @@ export const ACTIONS = {
 
 /** Leaves what lies above the rest. */
 export async function goDown(person: Person): Promise<void> {
-  const { above } = person
-  const way = person.pick(['escape', 'cross', 'outside', 'enter'])
-  if (way === 'outside' && (above === 'dialog' || above === 'palette')) await person.clickAt({ x: 700, y: 4 })
-  else if (way === 'enter' && above === 'name') await person.pressTwice('Enter')
-  else if (way !== 'cross' || !(await person.click('[role=dialog] button', 'Close'))) await person.pressTwice('Escape')
-  person.above = undefined
+  const kind = person.layers.pop()?.kind
+  const way = person.pick(['Escape', 'Enter', 'cross', 'outside'])
+  if (way === 'outside' && (kind === 'dialog' || kind === 'palette')) await person.clickAt({ x: 700, y: 4 })
+  else if (way === 'Enter' && kind === 'name') await person.pressTwice('Enter')
+  else if (way === 'cross' && (await person.click('[role=dialog] button', 'Close', { nth: -1 }))) return
+  // A second press would close the next one.
+  else await person.pressTwice('Escape', person.layers.length > 0 ? 0 : 0.3)
 }

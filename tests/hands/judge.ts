@@ -1,6 +1,6 @@
 import type { Person, Word } from './person.ts'
 import { findPlace, isInTask, type Place } from './places.ts'
-import { readHeard } from './workplace.ts'
+import type { Workplace } from './workplace.ts'
 
 /** What became of something that the person has typed. */
 interface Finding {
@@ -17,12 +17,9 @@ const WAITING_MS = 1500
 const LATE_MS = 3000
 
 /** Finds out where everything went that the person has typed since the last time. */
-export function judge(person: Person, home: string): Finding[] {
+export function judge(person: Person, { readHeard }: Workplace): Finding[] {
   const { words, presses, texts, notices, shells, steps, since } = person
-  const heard = readHeard(home, since).map(({ by, ...rest }) => ({
-    ...rest,
-    at: shells[by] ? `shell ${shells[by]}` : by,
-  }))
+  const heard = readHeard(since).map(({ at, ...rest }) => ({ ...rest, at: shells[at] ? `shell ${shells[at]}` : at }))
   const typed = notices.filter(({ kind }) => kind === 'text')
   const keys = new Map(notices.flatMap(each => (each.kind === 'key' ? [[each.text, each]] : [])))
 

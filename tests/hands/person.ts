@@ -43,6 +43,13 @@ interface Press {
   word?: Word
 }
 
+/** Something that people leave again, and then are where they were before. */
+interface Layer {
+  kind: 'dialog' | 'palette' | 'name' | 'search'
+  /** Where the person types there, if anywhere. */
+  field?: RegExp
+}
+
 interface ClickOptions {
   nth?: number
   isRight?: boolean
@@ -62,11 +69,11 @@ export class Person {
   /** When the person has typed the first of all this. */
   since = Date.now()
   /** What the person has seen when they last looked, which they do between the steps. */
-  sight: Sight & { focus: string } = { view: '', tasks: {}, focus: '' }
+  sight: Sight & { focus: string } = { view: '', hasDialog: false, tasks: {}, focus: '' }
   /** Where the keyboard belongs when nothing lies above it. */
   base: Place[] = [{}]
-  /** The dialog, menu or field above the rest. */
-  above: 'dialog' | 'palette' | 'name' | 'search' | undefined
+  /** What lies above that, such as the palette above a dialog. */
+  readonly layers: Layer[] = []
   /** The ids of terminals by the names of their shells. */
   readonly shells: Record<string, string> = {}
   readonly #page: Page
@@ -89,6 +96,18 @@ export class Person {
 
   pause(from: number, to = from): Promise<void> {
     return sleep(from + this.random() * (to - from))
+  }
+
+  /** Where the person expects what they type now. */
+  get place(): Place[] {
+    const layer = this.layers.at(-1)
+    return layer ? [layer.field ?? []].flat() : this.base
+  }
+
+  /** Opens something above the rest, and returns where the person types there. */
+  goInto(kind: Layer['kind'], field?: RegExp): Place[] {
+    this.layers.push({ kind, field })
+    return this.place
   }
 
   async look(): Promise<void> {
@@ -125,11 +144,15 @@ export class Person {
     return { task, name }
   }
 
-  /** Where people are not sure, they look. */
+  /** Whether the person knows where the keyboard is, and need not look. */
+  get isSure(): boolean {
+    return this.base.length === 1 && isInTask(this.base[0])
+  }
+
   get isInTerminal(): boolean {
-    if (this.above) return false
-    if (this.base.length > 1) return this.sight.focus === 'terminal'
-    return /^(agent|shell)/.test(findPlace(this.base[0], this.sight) ?? 'agent')
+    if (this.layers.length > 0) return false
+    const isThere = /^(agent|shell)/.test(findPlace(this.isSure ? this.base[0] : {}, this.sight) ?? 'agent')
+    return isThere && (this.isSure || /^(terminal|nothing)/.test(this.sight.focus))
   }
 
   #send(type: 'keyDown' | 'keyUp', key: string, modifiers = 0): void {
@@ -193,7 +216,8 @@ export class Person {
       this.press(' ')
       await this.pause(35, 110)
     }
-    if (!this.above && meant.length === 1 && isInTask(meant[0]) && this.chance(0.25)) this.press('Enter', word)
+    if (this.layers.length === 0 && meant.length === 1 && isInTask(meant[0]) && this.chance(0.25))
+      this.press('Enter', word)
     word.end = Date.now()
   }
 

@@ -23,6 +23,7 @@ export interface Sight {
   /** The id of the task on screen. */
   shown?: string
   view: string
+  hasDialog: boolean
   tasks: Record<string, SeenTask>
 }
 
@@ -94,7 +95,8 @@ function look(): Sight {
     return [id, seen]
   })
   const { shownTask, currentViewId: view } = appState.navigation
-  return { shown: shownTask?.taskId, view, tasks: Object.fromEntries(tasks) }
+  const hasDialog = document.querySelector('[role=dialog]:not([data-closed])') !== null
+  return { shown: shownTask?.taskId, view, hasDialog, tasks: Object.fromEntries(tasks) }
 }
 
 /** The ids of the terminals by the name that their shell has printed. */
