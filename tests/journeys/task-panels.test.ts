@@ -73,6 +73,14 @@ test("a person's own shells are in a drawer below the agents", async () => {
   await drawer.getByRole('button', { name: 'Logs' }).hover()
   await drawer.getByRole('button', { name: 'Close terminal' }).last().click()
   await drawer.getByRole('button', { name: 'Logs' }).waitFor({ state: 'detached' })
+  // Whoever closes another terminal goes on typing.
+  await page.keyboard.press('Control+Shift+T')
+  await drawer.getByRole('button', { name: 'Terminal 2' }).waitFor()
+  await drawer.locator('.xterm-helper-textarea:focus').waitFor()
+  await drawer.getByRole('button', { name: 'Terminal 1' }).hover()
+  await drawer.getByRole('button', { name: 'Close terminal' }).first().click()
+  await page.keyboard.type('echo $((6 * 8))!\n')
+  await drawer.locator('.xterm-rows').getByText('48!').waitFor()
 })
 
 test('the title bar shows the state of the task’s branch', async () => {

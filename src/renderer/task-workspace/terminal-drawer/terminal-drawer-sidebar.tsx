@@ -64,6 +64,8 @@ export const TerminalDrawerSidebar = observer((props: TerminalDrawerSidebarProps
                 <IconButton
                   label="Close terminal"
                   size="icon-xs"
+                  // The keyboard stays where it is, since the button goes with its row.
+                  onMouseDown={event => event.preventDefault()}
                   onClick={() => {
                     void terminalTabs.removeTab(id)
                     if (id === activeId) taskView.visit('bottom')
