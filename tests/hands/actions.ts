@@ -1,5 +1,5 @@
 import type { Person } from './person.ts'
-import { DRAWER, FILE, findPlace, isInTask, MAIN, type Place } from './places.ts'
+import { DRAWER, FILE, findPlace, MAIN, type Place } from './places.ts'
 import { PROJECTS } from './workplace.ts'
 
 /** Returns where the person then expects what they type, or something false if the action is not possible now. */
@@ -7,13 +7,13 @@ type Action = (person: Person) => Promise<Place[] | false | undefined>
 
 const CHANGES = '[aria-label="Changed files"] li button'
 const PROMPT = /Prompt/
+const MESSAGE = /Commit message/
 
 /** For what a list opens: the keyboard stays in the list, or goes to the file. */
 const LISTED: Place[] = [FILE, 'nowhere']
 
 const isOnTask = ({ sight }: Person) => sight.shown !== undefined
-const isInFile = ({ base, task }: Person) =>
-  isInTask(base[0]) && (task.tabs ?? 0) > 0 && !task.main?.startsWith('agent')
+const isInFile = ({ base, sight }: Person) => findPlace(base[0], sight)?.startsWith('file') === true
 
 function openNewTask(person: Person): boolean {
   const isPossible = /task|project/.test(person.sight.view)
@@ -139,12 +139,15 @@ export const ACTIONS = {
     (await person.click('[aria-label=Terminals] li > button:first-child', undefined, {
       nth: person.pick([0, -1]),
     })) && [DRAWER],
-  closeTerminal: async person =>
-    (person.task.terminals ?? 0) > 1 &&
-    (await person.click('[aria-label=Terminals] button', 'Close terminal', { nth: person.pick([0, -1]) })) && [
-      DRAWER,
-      'nowhere',
-    ],
+  async closeTerminal(person) {
+    const { terminals = 0, drawer } = person.task
+    const nth = person.pick([0, -1])
+    if (terminals < 2 || !(await person.click('[aria-label=Terminals] button', 'Close terminal', { nth })))
+      return undefined
+    await person.look()
+    // If another one is closed, the person goes on where they were.
+    return person.task.drawer === drawer ? person.base : [DRAWER]
+  },
   clickMain: async person => (await person.click('#task-main-content :is(.xterm-screen, .view-lines)')) && [MAIN],
   clickDrawer: async person => (await person.click('[aria-label="Terminal drawer"] .xterm-screen')) && [DRAWER],
   async newTask(person) {
@@ -157,7 +160,7 @@ export const ACTIONS = {
   },
   async createTask(person) {
     const others = Object.keys(person.sight.tasks)
-    if (others.length > 11 || !openNewTask(person)) return undefined
+    if (others.length > 11 || !person.isSure || !openNewTask(person)) return undefined
     await person.pause(0, 200)
     await person.typeWord([PROMPT])
     await person.pause(0, 150)
@@ -184,12 +187,12 @@ export const ACTIONS = {
     await person.pressTwice('Escape')
     return person.base
   },
-  clickMessage: async person => (await person.click('[placeholder="Commit message"]')) && [/Commit message/],
+  clickMessage: async person => (await person.click('[placeholder="Commit message"]')) && [MESSAGE],
   async clickChanges(person) {
     const { changes = 0, sidebar } = person.task
     // Without changes there is no message, and if they are shown already, the button does nothing.
     const isForMessage = changes > 0 && sidebar !== 'changes'
-    return (await person.click('aside button', 'Changes')) && [isForMessage ? /Commit message/ : 'nowhere']
+    return (await person.click('aside button', 'Changes')) && (isForMessage ? [MESSAGE] : ['nowhere', MESSAGE])
   },
   showPage: async person => (await person.click('aside button', 'Browser')) && ['nowhere'],
   clickPage: async person => (await person.click('[data-slot=browser-page]')) && ['page'],
@@ -215,7 +218,7 @@ export const ACTIONS = {
     return person.base
   },
   async save(person) {
-    if (!findPlace(person.base[0], person.sight)?.startsWith('file')) return undefined
+    if (!isInFile(person)) return undefined
     person.press('Control+s')
     return person.base
   },

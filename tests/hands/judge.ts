@@ -22,10 +22,17 @@ export function judge(person: Person, { readHeard }: Workplace): Finding[] {
   const heard = readHeard(since).map(({ at, ...rest }) => ({ ...rest, at: shells[at] ? `shell ${shells[at]}` : at }))
   const typed = notices.filter(({ kind }) => kind === 'text')
   const keys = new Map(notices.flatMap(each => (each.kind === 'key' ? [[each.text, each]] : [])))
+  /** All that each place has received. */
+  const received = new Map<string, string>()
+  for (const { at, text } of [...typed, ...heard]) received.set(at, (received.get(at) ?? '') + text)
 
-  const findMeant = ({ letters, meant }: Word): (string | RegExp)[] => {
+  const findMeant = ({ text, meant }: Word): (string | RegExp)[] => {
     // What the person saw when they typed the end of the word. A place that was still loading is known later.
-    const sight = letters.map(letter => keys.get(letter)?.sight).findLast(Boolean) ?? person.sight
+    const sight =
+      text
+        .split('')
+        .map(letter => keys.get(letter)?.sight)
+        .findLast(Boolean) ?? person.sight
     const find = (place: Place) => {
       const there = isInTask(place) ? { task: sight.shown ?? '', ...place } : place
       return findPlace(there, sight) ?? findPlace(there, person.sight) ?? 'nowhere'
@@ -34,24 +41,33 @@ export function judge(person: Person, { readHeard }: Workplace): Finding[] {
   }
 
   const judgeWord = (word: Word): Finding => {
-    const { step, letters, end } = word
+    const { step, text, end } = word
     const meant = findMeant(word)
     const isMeant = (at: string) =>
       meant.some(place => (place instanceof RegExp ? at.startsWith('field') && place.test(at) : place === at))
-    const ways = letters.map(letter => {
-      const places = [...typed, ...heard].flatMap(({ text, at }) => (text.includes(letter) ? [at] : []))
-      return { places, key: keys.get(letter) }
-    })
-    const wrong = ways.flatMap(({ places }) => places.filter(at => !isMeant(at)))
-    const lost = ways.filter(({ places }) => places.length === 0)
-    const ends = ways.map(({ places, key }) => `${places.join(' and ') || 'lost'}, pressed in ${key?.at}`)
+    const ways = text
+      .replace(' ', '')
+      .split('')
+      .map(letter => {
+        const places = [...received].flatMap(([at, all]) => (all.includes(letter) ? [at] : []))
+        return { places, key: keys.get(letter) }
+      })
+    const places = [...new Set(ways.flatMap(way => way.places))]
+    const lost = ways.filter(way => way.places.length === 0)
+    const ends = ways.map(way => `${way.places.join(' and ') || 'lost'}, pressed in ${way.key?.at}`)
     const fault = `meant for ${meant.join(' or ')}, but went to: ${[...new Set(ends)].join('; ')}`
+
+    const wrong = places.filter(at => !isMeant(at))
     if (wrong.length > 0) {
       const worst = wrong.find(at => /^(agent|shell|file)/.test(at)) ?? wrong[0]!
       return { kind: `wrong ${worst.split(/[ -]/)[0]}`, step, fault }
     }
-    if (lost.length === 0) return { kind: 'right', step }
-    if (lost.length === letters.length && meant.includes('nowhere')) return { kind: 'right, as nowhere', step }
+    if (lost.length === 0) {
+      // After "Create", the rest can go to the new agent.
+      const isWhole = places.length > 1 || received.get(places[0]!)!.includes(text)
+      return isWhole ? { kind: 'right', step } : { kind: 'mixed up', step, fault }
+    }
+    if (places.length === 0 && meant.includes('nowhere')) return { kind: 'right, as nowhere', step }
     // Nobody has read the question by then.
     const isQuestion = ways.some(({ key }) =>
       Object.values(key?.sight?.tasks ?? {}).some(({ main, isAsking }) => isAsking && main === meant[0]),
@@ -59,35 +75,40 @@ export function judge(person: Person, { readHeard }: Workplace): Finding[] {
     if (isQuestion) return { kind: 'kept from a question', step }
     const wasKept = lost.every(({ key }) => key?.isHandedOn !== true)
     if (wasKept && steps[step + 1] && steps[step + 1]!.time < end + WAITING_MS) return { kind: 'left too early', step }
-    return { kind: lost.length === letters.length ? 'lost' : 'torn', step, fault }
+    return { kind: places.length === 0 ? 'lost' : 'torn', step, fault }
   }
 
   const left = [...presses]
-  /** Agents must only get an Enter that was pressed after a word for them, and no Escape. */
+  /** Only an Enter after a word is meant for an agent, a shell or a file, and no Escape. */
   const judgeKey = (key: string, at: string, time: number): Finding[] => {
     const possible = left.filter(each => each.key === key && each.time <= time + 20 && each.time > time - LATE_MS)
     const isMeant = ({ word }: (typeof left)[number]) => word !== undefined && findMeant(word).includes(at)
     const press = possible.find(isMeant) ?? possible.at(-1)
     if (press) left.splice(left.indexOf(press), 1)
-    return press && isMeant(press)
-      ? []
-      : [{ kind: `stray ${key}`, step: press?.step ?? person.step, fault: `in ${at}` }]
+    if (press && isMeant(press)) return []
+    return [{ kind: `stray ${key}`, step: press?.step ?? person.step, fault: `in ${at}` }]
   }
-  const strays = heard.flatMap(({ text, at, time }) =>
-    at.startsWith('agent')
-      ? Object.entries({ Enter: '\r', Escape: '\u001B' }).flatMap(([key, sent]) =>
-          text
-            .split(sent)
-            .slice(1)
-            .flatMap(() => judgeKey(key, at, time)),
-        )
-      : [],
-  )
+  const judgeTyped = ({ text, at, time }: (typeof heard)[number]): Finding[] => {
+    if (at === 'page') return []
+    const count = (sent: string) => Array.from({ length: text.split(sent).length - 1 })
+    // In a shell, vi needs each Escape.
+    const escapes = at.startsWith('agent') ? count('\u001B') : []
+    return [
+      ...count('\r').flatMap(() => judgeKey('Enter', at, time)),
+      ...escapes.flatMap(() => judgeKey('Escape', at, time)),
+    ]
+  }
+  const inFiles = notices.filter(({ text, at, isHandedOn }) => text === 'Enter' && at.startsWith('file') && isHandedOn)
 
   const judgeText = ({ step, text, time }: (typeof texts)[number]): Finding => {
     const later = typed.filter(each => each.time >= time && each.at.startsWith('field'))
     if (later.some(({ value }) => value?.endsWith(text))) return { kind: 'right', step }
     return { kind: 'torn', step, fault: `"${text}" became "${later.findLast(each => each.time < time + 1500)?.value}"` }
   }
-  return [...words.map(judgeWord), ...strays, ...texts.map(judgeText)]
+  return [
+    ...words.map(judgeWord),
+    ...heard.flatMap(judgeTyped),
+    ...inFiles.flatMap(({ at, time }) => judgeKey('Enter', at, time)),
+    ...texts.map(judgeText),
+  ]
 }

@@ -26,10 +26,10 @@ const MODIFIERS: Record<string, number> = { Alt: 1, Control: 2, Shift: 8 }
 /** From here on, there are more letters than a person types. No layout has a key for them, and so all look alike. */
 const FIRST_LETTER = 0x4e00
 
-/** Letters that exist only once, so that each one tells where it went. */
+/** Letters that exist only once, so that each one tells where it went, and perhaps a space. */
 export interface Word {
   step: number
-  letters: string[]
+  text: string
   /** Where the person expects them. The first place is where they go on. */
   meant: Place[]
   end: number
@@ -206,18 +206,16 @@ export class Person {
     const letters = Array.from({ length: this.pick([2, 3, 4, 5]) }, () =>
       String.fromCharCode(FIRST_LETTER + this.#used++),
     )
-    const word = { step: this.step, letters, meant, end: Infinity }
+    // Where nobody types, it could press a button.
+    if (!meant.includes('nowhere') && this.chance(0.25)) letters.splice(1, 0, ' ')
+    const word = { step: this.step, text: letters.join(''), meant, end: Infinity }
     this.words.push(word)
-    const gap = !meant.includes('nowhere') && this.chance(0.25) ? this.pick(letters) : undefined
     for (const letter of letters) {
       this.press(letter)
       await this.pause(35, 110)
-      if (letter !== gap) continue
-      this.press(' ')
-      await this.pause(35, 110)
     }
-    if (this.layers.length === 0 && meant.length === 1 && isInTask(meant[0]) && this.chance(0.25))
-      this.press('Enter', word)
+    const isForTask = this.layers.length === 0 && meant.length === 1 && isInTask(meant[0])
+    if (isForTask && this.chance(0.25)) this.press('Enter', word)
     word.end = Date.now()
   }
 

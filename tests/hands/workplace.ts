@@ -101,7 +101,9 @@ export async function openWorkplace(root: string): Promise<Workplace> {
   return {
     tolvan,
     readHeard: since =>
-      [...readPages(), ...readFolder(home), ...readFolder(sshd.home)].filter(({ time }) => time >= since),
+      [...readPages(), ...readFolder(home), ...readFolder(sshd.home)]
+        .filter(({ time }) => time >= since)
+        .toSorted((a, b) => a.time - b.time),
     async close() {
       await tolvan.close()
       await Promise.all([distance.close(), sshd.close(), pages.close()])
