@@ -1,6 +1,7 @@
-import type { ClientChannel } from 'ssh2'
+import type { Client, ClientChannel } from 'ssh2'
 
 import { CAPTURE_TIMEOUT_MS, RENEWAL_TIMEOUT_MS } from '../shell-env/index.ts'
+import { SshConnectionError } from './errors.ts'
 import { endRemoteCommand, openRemoteCommand } from './remote-command.ts'
 import {
   buildWaitingShellLine,
@@ -10,7 +11,7 @@ import {
   type RemoteShellProfile,
   type ShellUse,
 } from './remote-shell.ts'
-import type { Session } from './sessions.ts'
+import { afterAnswer, type Session } from './sessions.ts'
 
 /** How long shells then start without the login files. These may also have been slow only once. */
 const PLAIN_MS = 10 * 60_000
@@ -35,7 +36,7 @@ export async function openShell(
   const line = buildWaitingShellLine(profile, use)
   const channel = await openRemoteCommand(session, line, use === 'terminal' ? TERMINAL : undefined)
   const timeout = profile.isWhole && !isPlain ? CAPTURE_TIMEOUT_MS : RENEWAL_TIMEOUT_MS
-  const { isReading, said } = await untilReading(channel, timeout, signal)
+  const { isReading, said } = await untilReading(session.client, channel, timeout, signal)
   if (isReading) return channel
   endRemoteCommand(channel)
   channel.resume().stderr.resume()
@@ -51,11 +52,12 @@ export function startPlain({ plainUntil }: RemoteShellProfile, use: ShellUse): v
 
 /** What the login files have printed can still be read afterwards, or is returned if they start no shell. */
 function untilReading(
+  client: Client,
   channel: ClientChannel,
   timeout: number,
   signal?: AbortSignal,
 ): Promise<{ isReading: boolean; said: string }> {
-  return new Promise(resolve => {
+  return new Promise((resolve, reject) => {
     let printed = Buffer.alloc(0)
     let errors = ''
     let size = 0
@@ -75,12 +77,19 @@ function untilReading(
     const readError = (part: Buffer) => (errors = (errors + part.toString()).slice(-MAX_LOGIN_OUTPUT))
     const finish = (isReading: boolean) => {
       clearTimeout(timer)
+      client.off('close', lose)
       channel.off('readable', read).off('close', giveUp).stderr.off('data', readError)
       signal?.removeEventListener('abort', giveUp)
       resolve({ isReading, said: (errors || printed.toString()).trim().slice(-1000) })
     }
     const giveUp = () => finish(false)
-    const timer = setTimeout(giveUp, timeout)
+    // The login files are not to blame for a connection that is silent or lost.
+    const lose = () => {
+      reject(new SshConnectionError('The SSH connection was lost before the shell had started'))
+      giveUp()
+    }
+    const timer = setTimeout(() => afterAnswer(client, giveUp), timeout)
+    client.on('close', lose)
     channel.on('readable', read).on('close', giveUp).stderr.on('data', readError)
     signal?.addEventListener('abort', giveUp)
     if (signal?.aborted) giveUp()

@@ -128,6 +128,30 @@ test('no other program that the login files start in a terminal gets its input',
   expect((await host.exec('only_here')).stdout).toBe('0027\n')
 })
 
+test('shells still run the login files after a connection that was silent or lost while they started', async () => {
+  const slow = join(sshd.home, 'slow')
+  writeFileSync(slow, '')
+  // The shell that is asked for the environment is interactive.
+  changeLogin(`only_here() { echo here; }; case $- in *i*) ;; *) while [ -e ${slow} ]; do sleep 0.1; done;; esac`)
+  const host = await connectTestHost(sshd)
+  const size = { cols: 80, rows: 24 }
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  await host.getRemoteShellProfile()
+  const lost = Promise.allSettled([host.exec('only_here'), host.openTerminal('only_here', size)])
+  // Both shells have been started by the time the host answers this.
+  await host.getSftp()
+  await sshd.freeze()
+  vi.advanceTimersByTime(10_000)
+  vi.useRealTimers()
+  await sshd.cut()
+  expect(await lost).toMatchObject([{ status: 'rejected' }, { status: 'rejected' }])
+  rmSync(slow)
+  await Promise.all([host, proxy].map(each => connectTestHost(sshd, each)))
+  expect((await host.exec('only_here')).stdout).toBe('here\n')
+  expect(await textOf(await host.openTerminal('only_here', size))).toBe('here\r\n')
+})
+
 test('a text is run whole or not at all', async () => {
   const long = (size: number) => `text='${'x'.repeat(size)}'; echo \${#text}`
   expect((await proxy.exec(long(300_000))).stdout).toBe('300000\n')

@@ -185,6 +185,7 @@ export class SshSessions {
       holders++
       try {
         const channel = await opening
+        // The host counts a closed session until it has read that we have closed it too.
         channel.once('close', () => afterAnswer(client, release))
         return channel
       } catch (error) {
@@ -272,8 +273,8 @@ function limitOf({ refusal }: Line): number {
   return refusal && performance.now() < refusal.until ? refusal.limit : SESSIONS_PER_CONNECTION
 }
 
-/** The host counts a closed session until it has read that we have closed it too. Then it answers this request. */
-function afterAnswer(client: Client, then: () => void): void {
+/** Calls `then` when the host has read all that was sent until now, or the connection is over. */
+export function afterAnswer(client: Client, then: () => void): void {
   try {
     client.unforwardIn('', 0, then)
   } catch {
