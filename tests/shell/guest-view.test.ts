@@ -161,6 +161,21 @@ test('keys that are pressed in an embedded page neither close our window nor loa
   for (const key of ['r', 'Control']) await keyboard.up(key)
 })
 
+test('the window gets the next key after it was zoomed while an embedded page had the keyboard', async () => {
+  await show(`${site}/zoom`)
+  await open.page.waitForFunction(() => heard.some(([name]) => name === 'stopped'))
+  await open.page.mouse.click(400, 400)
+  await open.page.evaluate(() => {
+    const { invoke } = (globalThis as unknown as { tolvan: { invoke(...args: string[]): Promise<void> } }).tolvan
+    return invoke('shell.role', 'zoomIn')
+  })
+  await open.page.waitForFunction(() => devicePixelRatio > 1)
+  const field = open.page.getByLabel('Field')
+  await field.evaluate((input: HTMLElement) => input.addEventListener('keydown', ({ key }) => (input.title += key)))
+  await field.press('a')
+  expect(await field.getAttribute('title')).toBe('a')
+})
+
 test('a page cannot block the window with a very long title or address', async () => {
   const embedded = await show(`${site}/flood`)
   await embedded.evaluate(() => {

@@ -20,7 +20,11 @@ export async function edit(page: Session, command: EditCommand): Promise<void> {
 }
 
 /** What has the focus, such as an image, may zoom itself with these keys. */
-const LEAVE_NEXT_KEY = `addEventListener('keydown', event => event.stopImmediatePropagation(), { capture: true, once: true })`
+const LEAVE_NEXT_KEY =
+  `globalThis.leaveKey ??= event => event.stopImmediatePropagation(); ` +
+  `addEventListener('keydown', leaveKey, { capture: true, once: true })`
+/** An embedded page may have got the key, and the next one belongs to the person. */
+const TAKE_NEXT_KEY = `removeEventListener('keydown', leaveKey, true)`
 
 /** Presses the browser's own zoom key, so that everything the page measures takes the zoom into account. */
 export async function zoom(page: Session, change: ZoomChange): Promise<void> {
@@ -30,6 +34,7 @@ export async function zoom(page: Session, change: ZoomChange): Promise<void> {
   const press = { key, code, modifiers: process.platform === 'darwin' ? META : CONTROL, ...codes }
   await page.send('Runtime.evaluate', { expression: LEAVE_NEXT_KEY })
   await page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press })
+  await page.send('Runtime.evaluate', { expression: TAKE_NEXT_KEY })
   await page.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press })
 }
 
