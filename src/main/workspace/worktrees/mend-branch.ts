@@ -28,8 +28,8 @@ export async function mendBranch({ git, files, host }: Tools, folder: string): P
   // Without any commit, a branch has no file.
   if ((await host.statAbsolute(file))?.type !== 'file') return undefined
   const [text = ''] = await host.readLinesAbsolute(file)
-  // Only the commit is damaged, or somebody has just made the first one.
-  if (/^[0-9a-f]{40}/.test(text)) return undefined
+  // Only the commit is damaged, somebody has just made the first one, or this is another name of a damaged branch.
+  if (/^([0-9a-f]{40}|ref:)/.test(text)) return undefined
 
   // Each line begins with the commits before and after a change.
   const history = await host.readLinesAbsolute(files.paths.join(repository, 'logs/refs/heads', branch))
