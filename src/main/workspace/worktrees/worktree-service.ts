@@ -254,8 +254,8 @@ export class WorktreeService {
   /**
    * Removes a worktree of the pool, but not its branch. A worktree in which others work is kept, and so is one with
    * work that is nowhere else, unless the person has agreed to lose it. `deletedBefore` says how many projects had been
-   * deleted when the removal began. `onLeft` is called with what is still there although nobody else works in it. To try again, pass the
-   * folder that it names.
+   * deleted when the removal began. `onLeft` is called with what is still there although nobody else works in it. To try
+   * again, pass the folder that it names.
    */
   async removeWorktree(
     worktreePath: string,
