@@ -3,6 +3,7 @@ export { withOwnPrograms } from './own-programs.ts'
 export {
   addNewUserFolders,
   CAPTURE_TIMEOUT_MS,
+  IN_TMUX,
   isUserEnvKnown,
   parseEnvOutput,
   parseUmask,

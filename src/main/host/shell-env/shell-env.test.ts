@@ -78,7 +78,9 @@ test('this process gets the variables of the login shell, except for those of it
 
 test('folders that installers have made since are found', async () => {
   vi.stubEnv('PATH', '/usr/bin:/bin')
-  writeProfile('PATH="$HOME/old:$PATH"; [ ! -d ~/new ] || PATH="$HOME/new:$PATH"')
+  vi.stubEnv('TMUX', undefined)
+  // Many people leave this out in tmux, which has the folders already.
+  writeProfile('[ "$TMUX" ] || PATH="$HOME/old:$PATH"; [ ! -d ~/new ] || PATH="$HOME/new:$PATH"')
   expect(await addNewUserFolders()).toBe(true)
   expect(await addNewUserFolders()).toBe(false)
   mkdirSync(join(home, 'new'))

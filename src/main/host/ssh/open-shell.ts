@@ -7,7 +7,7 @@ import {
   buildWaitingShellLine,
   MARK,
   startsPlain,
-  TERMINAL_MODES,
+  TERMINAL,
   type RemoteShellProfile,
   type ShellUse,
 } from './remote-shell.ts'
@@ -19,8 +19,6 @@ const PLAIN_MS = 10 * 60_000
 const MAX_LOGIN_OUTPUT = 100_000
 /** Login files that have printed more bytes than this go on for ever. */
 const ENDLESS = 10_000_000
-
-const TERMINAL = { term: 'xterm-256color', modes: TERMINAL_MODES }
 
 /**
  * Opens a shell that reads its input now. Until then, another program could get that, since some login files join the
