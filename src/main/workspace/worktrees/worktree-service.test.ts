@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import {
   chmodSync,
   cpSync,
@@ -250,9 +251,12 @@ describe('removing', () => {
     const occupants = [{ kind: 'project', id: 'hotfix' } as const, { kind: 'task', id: 'review' } as const]
     const findOccupant = vi.fn<FindOccupant>(() => occupants[0])
     const { worktrees: shared } = await open('app', repository, undefined, { findOccupant })
+    // The program was killed while it deleted the last worktree in this place.
+    const remains = join(pool, `.removed-${randomUUID()}`)
+    write(join(remains, 'a.txt'))
     for (const outcome of ['taken', 'in-use', 'gone']) {
       expect(await shared.removeWorktree(folder, { discardWork: true })).toBe(outcome)
-      expect(existsSync(folder)).toBe(outcome !== 'gone')
+      expect([folder, remains].map(existsSync)).toEqual([outcome !== 'gone', false])
       occupants.shift()
     }
     expect(findOccupant).toHaveBeenCalledWith(folder, { archivedToo: true })
