@@ -46,8 +46,14 @@ async function searchPalette(person: Person, text: string): Promise<void> {
 export const ACTIONS = {
   async clickTask(person) {
     const { task, name } = person.pickTask()
-    return (await person.click('nav [title]', name, { isDouble: person.chance(0.5) })) && [{ task }]
+    return (await person.click('nav [title]', name)) && [{ task }]
   },
+  /** This also closes the sidebar with the tasks. */
+  async clickTaskTwice(person) {
+    const { task, name } = person.pickTask()
+    return (await person.click('nav [title]', name, { isDouble: true })) && [{ task }]
+  },
+  openSidebar: async person => (await person.click('button', 'Expand sidebar')) && person.base,
   async findTask(person) {
     const { task, name } = person.pickTask()
     if (!/^[a-z0-9-]+$/.test(name)) return undefined
@@ -166,7 +172,7 @@ export const ACTIONS = {
     await person.pause(0, 150)
     await person.pressTwice('Control+Enter', 0.2)
     // The dialog may still be there, and what is typed in it reaches the same agent.
-    return [{ others }, PROMPT]
+    return [{ others, part: 'main' }, PROMPT]
   },
   async newTalk(person) {
     if (!person.task.main) return undefined
