@@ -66,6 +66,9 @@ test('a project that is dragged between two others stays there after a restart',
   // The drag does not count as a click, so the home screen stays.
   await tolvan.page.getByText('Agentic Development Environment').waitFor()
 
+  // Until the rows are in their new places, another one can be under the pointer.
+  await tolvan.page.evaluate(() => Promise.allSettled(document.getAnimations().map(each => each.finished)))
+
   // On a busy machine, the button may be released before the movement was drawn.
   await tolvan.page.evaluate(() => (globalThis.requestAnimationFrame = () => 0))
   await mouse.down()
