@@ -1,5 +1,6 @@
 import { observer } from 'mobx-react-lite'
 
+import { askForFocus } from '../../core/focus/index.ts'
 import { Button } from '../../core/ui/index.ts'
 import { promptDraft } from '../../projects/agent-choice/index.ts'
 import { usePathStatus } from '../../projects/pickers/index.ts'
@@ -53,6 +54,7 @@ export const TaskFailure = observer(({ project, taskId, kind }: TaskFailureProps
     // The screen shows the result.
     retrying?.catch(() => {})
     if (retrying && life?.phase === 'create-error') promptDraft.useAgain(life.request, retrying)
+    askForFocus('task')
   }
   return (
     <div role="alert" className="flex max-h-full max-w-lg min-w-0 flex-col items-center gap-1">
