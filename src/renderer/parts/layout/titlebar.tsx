@@ -45,7 +45,13 @@ export function Titlebar({ leftSlot, rightSlot }: { leftSlot?: ReactNode; rightS
     >
       {!isLeftOpen && (
         <>
-          <IconButton label="Expand sidebar" className="[app-region:no-drag]" onClick={toggleLeft}>
+          <IconButton
+            label="Expand sidebar"
+            className="[app-region:no-drag]"
+            // The keyboard stays where it is, since the button goes at once.
+            onMouseDown={event => event.preventDefault()}
+            onClick={toggleLeft}
+          >
             <PanelLeft />
           </IconButton>
           <NavButtons />

@@ -78,6 +78,8 @@ function SidebarSpace() {
         shortcut="toggleLeftSidebar"
         aria-pressed={isLeftOpen}
         className="[app-region:no-drag]"
+        // The keyboard stays where it is, since the button goes with the sidebar.
+        onMouseDown={event => event.preventDefault()}
         onClick={() => setCollapsed('left', isLeftOpen)}
       >
         <PanelLeft />
