@@ -132,9 +132,10 @@ function find(selector: string, name?: string, nth = 0): { x: number; y: number 
 // These come before the window's own listeners, so they hear of all keys.
 addEventListener(
   'keydown',
-  ({ key, ctrlKey, shiftKey }) => {
+  ({ key, ctrlKey, shiftKey, target }) => {
     const text = [ctrlKey && 'Ctrl', shiftKey && 'Shift', key].filter(Boolean).join('+')
-    note({ kind: 'key', text, at: describe(document.activeElement), sight: look() })
+    // The window presses some keys again as if nothing had the keyboard.
+    note({ kind: 'key', text, at: describe(target as Element), sight: look() })
   },
   true,
 )

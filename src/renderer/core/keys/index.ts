@@ -102,11 +102,13 @@ function runShortcut(event: KeyboardEvent): boolean {
 }
 
 /**
- * A shortcut for a part of a task that is still being created does nothing. The person then waits for that part, and the next
- * keys would answer the agent if it took the keyboard.
+ * A shortcut for a part of a task that is still being created does nothing, such as the one for its files. The person then
+ * waits for that part, and the next keys would answer the agent if it took the keyboard.
  */
 function stopWaiting(event: KeyboardEvent): boolean {
-  const isShortcut = (event.ctrlKey || event.metaKey) && !/^(Control|Meta|Shift|Alt|AltGraph|[cv])$/i.test(event.key)
+  const { key, ctrlKey, metaKey, shiftKey } = event
+  // The window's shortcuts have Shift wherever a terminal may be. Those without it are for an editor, such as Ctrl+S.
+  const isShortcut = (ctrlKey || metaKey) && shiftKey && !/^(Control|Meta|Shift|[cv])$/i.test(key)
   if (isShortcut && !hasShortcut(event)) stopAsking('task')
   return false
 }

@@ -86,11 +86,12 @@ test('a shortcut for what is not there yet ends the wait for the task, so that n
   const ask = (...keys: string[]) => {
     askForFocus('task')
     for (const key of keys) {
-      document.body.dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey: true, bubbles: true, cancelable: true }))
+      const modifiers = { ctrlKey: true, shiftKey: key !== 's' }
+      document.body.dispatchEvent(new KeyboardEvent('keydown', { key, ...modifiers, bubbles: true, cancelable: true }))
     }
     return isAskedFor('task')
   }
-  expect([ask('Control', 'v'), ask('Control', '3')]).toEqual([true, false])
+  expect([ask('Control', 'V'), ask('Control', 's'), ask('Control', '3')]).toEqual([true, true, false])
 })
 
 test('no key is for a view that the person has left, even if the next one still loads', () => {
