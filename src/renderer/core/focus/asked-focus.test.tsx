@@ -97,6 +97,24 @@ test('what is typed while a place loads is typed there, even if a dialog gives t
   expect([focused(), typed]).toEqual(['Terminal', 'ls \r'])
 })
 
+test('what is typed is kept if the window asks for the place again, but not if the person does', () => {
+  const { rerender } = render(page())
+  for (const [keys, kept] of [
+    [['a', 'b'], 'ab'],
+    [['a', 'Escape', 'b'], 'b'],
+  ] as const) {
+    typed = ''
+    ask()
+    for (const key of keys) {
+      press(key)
+      if (key !== 'b') ask()
+    }
+    rerender(page('shown'))
+    expect(typed).toBe(kept)
+    rerender(page())
+  }
+})
+
 test.each([
   { what: 'nothing', from: 'Message', act: () => {}, to: 'Terminal' },
   { what: 'a letter', from: 'Message', act: () => press('a'), to: 'Terminal' },
