@@ -100,7 +100,7 @@ test('what is typed while a place loads is typed there, even if a dialog gives t
 test('what is typed is kept if the window asks for the place again, but not if the person does', () => {
   const { rerender } = render(page())
   for (const [keys, kept] of [
-    [['a', 'b'], 'ab'],
+    [['A', 'Shift', 'b'], 'Ab'],
     [['a', 'Escape', 'b'], 'b'],
   ] as const) {
     typed = ''

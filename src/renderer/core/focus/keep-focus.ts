@@ -18,7 +18,8 @@ export function notePress(event: Event): void {
   isKeyboardUsed = event.type === 'keydown'
   if (isKeyboardUsed) standIn = undefined
   if (isGoingOn(event)) stopAsking()
-  else ageWish()
+  // Shift belongs to the next letter.
+  else if (!(event instanceof KeyboardEvent) || event.key !== 'Shift') ageWish()
 }
 
 const isFocusFree = () => isNowhere() || document.activeElement === standIn
