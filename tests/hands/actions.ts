@@ -134,7 +134,8 @@ export const ACTIONS = {
     if (!isOnTask(person)) return undefined
     person.command('j')
     if (!person.task.hasDrawer) return [DRAWER]
-    return person.isSure ? [MAIN] : [MAIN, 'nowhere']
+    // Beside the task, the person goes on where they were.
+    return person.isSure ? [MAIN] : [MAIN, 'nowhere', ...person.base]
   },
   async newTerminal(person) {
     if (!isOnTask(person) || (person.task.terminals ?? 0) > 3) return undefined
@@ -193,7 +194,26 @@ export const ACTIONS = {
     await person.pressTwice('Escape')
     return person.base
   },
+  async archiveTask(person) {
+    const { task, name } = person.pickTask()
+    if (Object.keys(person.sight.tasks).length < 9) return undefined
+    if (!(await person.click('nav [title]', name, { isRight: true }))) return undefined
+    await person.pause(80, 300)
+    if (!(await person.click('[role=menuitem]', 'Archive'))) return undefined
+    // A question comes only if a program is at work there.
+    for (let looks = 0; looks < 10; looks++) {
+      await person.pause(100)
+      if (await person.click('[role=dialog] [data-confirms]')) break
+    }
+    return task === person.sight.shown ? ['nowhere'] : person.base
+  },
   clickMessage: async person => (await person.click('[placeholder="Commit message"]')) && [MESSAGE],
+  async commit(person) {
+    if (!(await person.click('[placeholder="Commit message"]'))) return undefined
+    await person.typeWord([MESSAGE])
+    await person.pressTwice('Control+Enter')
+    return [MESSAGE, 'nowhere']
+  },
   async clickChanges(person) {
     const { changes = 0, sidebar } = person.task
     // Without changes there is no message, and if they are shown already, the button does nothing.

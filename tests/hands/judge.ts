@@ -18,24 +18,29 @@ const LATE_MS = 3000
 
 /** Finds out where everything went that the person has typed since the last time. */
 export function judge(person: Person, { readHeard }: Workplace): Finding[] {
-  const { words, presses, texts, notices, shells, steps, since } = person
+  const { words, presses, texts, notices, sights, shells, files, steps, since } = person
   const heard = readHeard(since).map(({ at, ...rest }) => ({ ...rest, at: shells[at] ? `shell ${shells[at]}` : at }))
   const typed = notices.filter(({ kind }) => kind === 'text')
   const keys = new Map(notices.flatMap(each => (each.kind === 'key' ? [[each.text, each]] : [])))
   /** All that each place has received. */
-  const received = new Map<string, string>()
+  const received = new Map(Object.entries(files))
   for (const { at, text } of [...typed, ...heard]) received.set(at, (received.get(at) ?? '') + text)
 
   const findMeant = ({ text, meant }: Word): (string | RegExp)[] => {
-    // What the person saw when they typed the end of the word. A place that was still loading is known later.
+    // What the person saw when they typed the end of the word.
     const sight =
       text
         .split('')
         .map(letter => keys.get(letter)?.sight)
         .findLast(Boolean) ?? person.sight
+    // A place that was still loading is known later.
+    const next = sights.slice(sights.indexOf(sight))
     const find = (place: Place) => {
-      const there = isInTask(place) ? { task: sight.shown ?? '', ...place } : place
-      return findPlace(there, sight) ?? findPlace(there, person.sight) ?? 'nowhere'
+      if (!isInTask(place)) return findPlace(place, sight)!
+      const { others, part } = place
+      const created = others && next.flatMap(({ tasks }) => Object.keys(tasks)).find(id => !others.includes(id))
+      const there = { task: place.task ?? created ?? sight.shown ?? '', part }
+      return next.map(each => findPlace(there, each)).find(Boolean) ?? 'nowhere'
     }
     return meant.map(place => (place instanceof RegExp ? place : find(place)))
   }

@@ -66,6 +66,8 @@ export class Person {
   texts: { step: number; text: string; time: number }[] = []
   /** What the window has noticed. */
   notices: Notice[] = []
+  /** What they have seen meanwhile. */
+  sights: Sight[] = []
   /** When the person has typed the first of all this. */
   since = Date.now()
   /** What the person has seen when they last looked, which they do between the steps. */
@@ -76,6 +78,8 @@ export class Person {
   readonly layers: Layer[] = []
   /** The ids of terminals by the names of their shells. */
   readonly shells: Record<string, string> = {}
+  /** The texts of files. */
+  readonly files: Record<string, string> = {}
   readonly #page: Page
   readonly #browser: CDPSession
   #used = 0
@@ -111,10 +115,12 @@ export class Person {
   }
 
   async look(): Promise<void> {
-    const { shells, notices, ...sight } = await this.#page.evaluate(() => hands.look())
+    const { shells, files, notices, ...sight } = await this.#page.evaluate(() => hands.look())
     this.sight = sight
     this.notices.push(...notices)
+    this.sights.push(...notices.flatMap(notice => notice.sight ?? []), sight)
     Object.assign(this.shells, shells)
+    Object.assign(this.files, files)
   }
 
   async reload(): Promise<void> {
@@ -127,7 +133,7 @@ export class Person {
 
   /** Forgets what was typed until now. */
   forget(): void {
-    Object.assign(this, { words: [], presses: [], texts: [], notices: [], since: Date.now() })
+    Object.assign(this, { words: [], presses: [], texts: [], notices: [], sights: [], since: Date.now() })
   }
 
   /** The number of the current step. */
