@@ -166,7 +166,8 @@ export class TabManagerStore implements strip.TabStripState {
     this.#replaceEarlierRuns(conversationId)
     this.openConversation(conversationId)
     if (shown !== undefined) strip.setTabActive(this, shown)
-    else if (this.isVisible) stopAsking('task')
+    // The first one was asked for together with the task.
+    else if (this.isVisible && !this.activeConversation?.isInitialConversation) stopAsking('task')
   }
 
   openFile(path: string): void {

@@ -95,7 +95,12 @@ test('the tab of an agent that started by itself stays behind the one that the p
   navigation.navigate('task', { projectId: 'p', taskId: 't' })
   tabs.addConversation('c')
   expect(strip()).toBe('a b* c')
-  for (const { tabId } of tabs.resolvedTabs) tabs.closeTab(tabId)
+  const closeAll = () => tabs.resolvedTabs.forEach(({ tabId }) => tabs.closeTab(tabId))
+  closeAll()
+  // The person has created it together with the task.
+  tabs.addConversation('b')
+  expect([strip(), isAskedFor('task')]).toEqual(['b*', true])
+  closeAll()
   tabs.addConversation('a')
   // The person may be typing something else.
   expect([strip(), isAskedFor('task')]).toEqual(['a*', false])
