@@ -1,6 +1,8 @@
 import { compareStructural, runInAction } from 'mobx'
 import { createContext, useCallback, useContext, useEffect } from 'react'
+import { flushSync } from 'react-dom'
 
+import { askForFocus, keepText, TYPED_IN, typeText } from '../focus/index.ts'
 import { modalRegistry, modalStore, type ModalArgs, type ModalId } from '../modals/index.ts'
 
 /** The store of the dialog around a component. */
@@ -42,8 +44,10 @@ function open<K extends ModalId>(place: typeof modalStore, id: K, args: ModalArg
   const props = {
     ...args,
     onSuccess: (result: Parameters<NonNullable<typeof onSuccess>>[0]) => {
+      const typed = place.activeModalArgs === props ? place.takeTyped() : undefined
       close()
       onSuccess?.(result)
+      if (typed) typeOn(typed)
     },
     onClose: () => {
       close()
@@ -52,6 +56,14 @@ function open<K extends ModalId>(place: typeof modalStore, id: K, args: ModalArg
   }
   asked.set(props, args)
   place.setModal(id, props)
+}
+
+/** Types what the person has typed since they were done with a dialog, wherever that has led. */
+function typeOn(text: string): void {
+  // Returns the focus from the dialog.
+  flushSync(() => {})
+  if (document.activeElement?.matches(TYPED_IN)) askForFocus('task')
+  if (!keepText(text)) void typeText(text)
 }
 
 export function useShowModal<K extends ModalId>(id: K): (args: ModalArgs<K>) => void {

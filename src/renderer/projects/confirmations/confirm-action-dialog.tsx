@@ -58,7 +58,7 @@ export function ConfirmActionDialog({
 }: ModalProps<'confirmActionModal'>) {
   const warning = useWarning(findWarning)
   const isLooking = findWarning !== undefined && warning === undefined
-  const { isSubmitting, error, submit } = useSubmission()
+  const { isSubmitting, error, submit } = useSubmission({ isLast: true })
   const workFirst = async () => {
     await work?.()
     onSuccess()

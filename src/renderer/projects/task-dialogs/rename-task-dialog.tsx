@@ -23,7 +23,7 @@ import { liveTransformTaskName, MAX_TASK_NAME_LENGTH, normalizeTaskName } from '
 export const RenameTaskModal = observer(
   ({ projectId, taskId, currentName, onSuccess, onClose }: ModalProps<'renameTaskModal'>) => {
     const [typed, setTyped] = useState(currentName)
-    const { isSubmitting, error, submit, clearError } = useSubmission()
+    const { isSubmitting, error, submit, clearError } = useSubmission({ isLast: true })
     const tasks = getTaskManagerStore(projectId)?.tasks
     const name = normalizeTaskName(typed)
     const isTaken = [...(tasks?.values() ?? [])].some(

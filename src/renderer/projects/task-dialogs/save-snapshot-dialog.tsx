@@ -16,9 +16,9 @@ import {
 } from '../../core/ui/index.ts'
 
 /** Asks for a name under which the current state is saved. */
-export function SaveSnapshotModal({ onSave, onClose }: ModalProps<'saveSnapshotModal'>) {
+export function SaveSnapshotModal({ onSave, onSuccess, onClose }: ModalProps<'saveSnapshotModal'>) {
   const [typed, setTyped] = useState('')
-  const { isSubmitting, error, submit, clearError } = useSubmission()
+  const { isSubmitting, error, submit, clearError } = useSubmission({ isLast: true })
   const name = typed.trim()
 
   function save(event?: FormEvent): void {
@@ -26,7 +26,7 @@ export function SaveSnapshotModal({ onSave, onClose }: ModalProps<'saveSnapshotM
     if (!name) return
     void submit(async () => {
       await onSave(name)
-      onClose()
+      onSuccess()
     })
   }
 
