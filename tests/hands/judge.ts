@@ -79,7 +79,9 @@ export function judge(person: Person, { readHeard }: Workplace): Finding[] {
     )
     if (isQuestion) return { kind: 'kept from a question', step }
     const wasKept = lost.every(({ key }) => key?.isHandedOn !== true)
-    if (wasKept && steps[step + 1] && steps[step + 1]!.time < end + WAITING_MS) return { kind: 'left too early', step }
+    const next = steps[step + 1]
+    const isLeft = next && (wasKept || next.action === 'reload') && next.time < end + WAITING_MS
+    if (isLeft) return { kind: 'left too early', step }
     return { kind: places.length === 0 ? 'lost' : 'torn', step, fault }
   }
 

@@ -1,6 +1,6 @@
 import { useRef } from 'react'
 
-import { releaseFocus } from '../focus/index.ts'
+import { offerAgain, releaseFocus } from '../focus/index.ts'
 import { modalStore } from '../modals/index.ts'
 
 interface ChangeDetails {
@@ -37,6 +37,8 @@ export function useQuickReturn<Details extends ChangeDetails>(
       if (to === 'before') releaseFocus()
       return
     }
+    // What the person had asked for before may have loaded meanwhile.
+    requestAnimationFrame(offerAgain)
     // A menu that has just opened has no focus yet.
     const menu = holder === document.body ? holder : holder.closest('[role=menu]')
     const { current: element } = opener

@@ -36,6 +36,7 @@ export function Titlebar({ leftSlot, rightSlot }: { leftSlot?: ReactNode; rightS
   const isPlain = !leftSlot && !rightSlot
   return (
     <header
+      data-slot="titlebar"
       className={cn(
         '@container/titlebar flex h-10 shrink-0 items-center gap-1 border-b pr-2 [app-region:drag]',
         isPlain ? 'border-transparent' : 'bg-background',
