@@ -37,8 +37,10 @@ export function judge(person: Person, { readHeard }: Workplace): Finding[] {
     const next = sights.slice(sights.indexOf(sight))
     const find = (place: Place) => {
       if (!isInTask(place)) return findPlace(place, sight)!
-      const { others, part } = place
+      const { others } = place
       const created = others && next.flatMap(({ tasks }) => Object.keys(tasks)).find(id => !others.includes(id))
+      // Whoever leaves the dialog before the task is created is where they were.
+      const part = others && !created ? undefined : place.part
       const there = { task: place.task ?? created ?? sight.shown ?? '', part }
       return next.map(each => findPlace(there, each)).find(Boolean) ?? 'nowhere'
     }

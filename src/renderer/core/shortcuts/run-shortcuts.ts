@@ -5,7 +5,8 @@ const findShortcuts = (event: KeyboardEvent, isShiftAdded: boolean) =>
   [...getHotkeyManager().registrations.state.values()]
     .filter(each => each.kind === 'chord')
     .filter(({ options, parsedChord: chord }) => {
-      if (options.enabled === false || options.ignoreInputs === true || (isShiftAdded && chord.shift)) return false
+      if (options.enabled === false || options.ignoreInputs === true) return false
+      if (isShiftAdded && (chord.shift || options.meta?.isTakenWithShift)) return false
       return matchesKeyboardEvent(event, isShiftAdded ? { ...chord, shift: true } : chord)
     })
 

@@ -4,7 +4,7 @@ import { createContext, use, useCallback, useEffectEvent, useLayoutEffect, useSy
 import { APP_SHORTCUTS, type ShortcutKey } from '#shared/shortcuts.ts'
 
 import { getEffectiveHotkey, type KeyboardBindings } from './bindings.ts'
-import { getTerminalHotkey, isTerminalFocused, onFocusMoved } from './terminal-keys.ts'
+import { getTerminalHotkey, isTakenWithShift, isTerminalFocused, onFocusMoved } from './terminal-keys.ts'
 import { isTypingKey } from './typing-keys.ts'
 
 /** The person's `keyboard` setting. Outside a provider, all shortcuts have their defaults. */
@@ -29,6 +29,13 @@ export function useAriaShortcut(key: ShortcutKey | undefined): string | undefine
   return hotkey ? formatHotkey(parseHotkey(hotkey)) : undefined
 }
 
+declare module '@tanstack/hotkeys' {
+  interface HotkeyMeta {
+    /** Set if another shortcut has the same key with Shift. */
+    isTakenWithShift?: boolean
+  }
+}
+
 /**
  * Registers a hotkey before the window is drawn. `useHotkey` does it a moment later, and so ignores whoever presses the
  * keys of a button as soon as it is enabled.
@@ -39,11 +46,18 @@ function useHotkeyAtOnce(
   conflictBehavior: 'warn' | 'allow' = 'warn',
 ): void {
   const runLatest = useEffectEvent(run)
+  const bindings = use(KeyboardBindingsContext)
+  const isTaken = hotkey !== null && isTakenWithShift(hotkey, bindings)
   useLayoutEffect(() => {
     if (hotkey === null) return undefined
-    const options = { ignoreInputs: isTypingKey(hotkey), conflictBehavior, afterDelegatedHandlers: true }
+    const options = {
+      ignoreInputs: isTypingKey(hotkey),
+      conflictBehavior,
+      afterDelegatedHandlers: true,
+      meta: { isTakenWithShift: isTaken },
+    }
     return getHotkeyManager().register(hotkey as RegisterableHotkey, event => runLatest(event), options).unregister
-  }, [hotkey, conflictBehavior])
+  }, [hotkey, conflictBehavior, isTaken])
 }
 
 /** Calls `run` when the shortcut is pressed anywhere in the window, while the component is mounted. */

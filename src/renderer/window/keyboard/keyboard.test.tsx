@@ -120,6 +120,14 @@ test('the keys of terminals also work before one has loaded and on buttons, but 
   expect(toggleDrawer).toHaveBeenCalledTimes(3)
 })
 
+test('a key with Shift that belongs to another shortcut runs only that, even if it does nothing now', () => {
+  // Without a task, there is no "New Terminal".
+  render(page({ toggleTerminalDrawer: 'Mod+T', toggleTheme: null }))
+  toggleDrawer.mockClear()
+  for (const shiftKey of [true, false]) fireEvent.keyDown(document.body, { key: 't', ctrlKey: true, shiftKey })
+  expect(toggleDrawer).toHaveBeenCalledOnce()
+})
+
 test('the palette is opened with the current project and task', () => {
   render(page())
   const asked = () => {
