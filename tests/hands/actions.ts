@@ -6,7 +6,7 @@ import { PROJECTS } from './workplace.ts'
 type Action = (person: Person) => Promise<Place[] | false | undefined>
 
 const CHANGES = '[aria-label="Changed files"] li button'
-const PROMPT = /Prompt/
+export const PROMPT = /Prompt/
 const MESSAGE = /Commit message/
 
 /** For what a list opens: the keyboard stays in the list, or goes to the file. */
@@ -258,8 +258,10 @@ export const ACTIONS = {
 export async function goDown(person: Person): Promise<void> {
   const kind = person.layers.pop()?.kind
   const way = person.pick(['Escape', 'Enter', 'cross', 'outside'])
-  if (way === 'outside' && (kind === 'dialog' || kind === 'palette')) await person.clickAt({ x: 700, y: 4 })
-  else if (way === 'Enter' && kind === 'name') await person.pressTwice('Enter')
+  // Nobody clicks beside what they don't see.
+  const isBeside = way === 'outside' && (kind === 'dialog' || kind === 'palette')
+  if (isBeside && (await person.click('[data-slot=dialog-overlay]', undefined, { nth: -1 }))) return
+  if (way === 'Enter' && kind === 'name') await person.pressTwice('Enter')
   else if (way === 'cross' && (await person.click('[role=dialog] button', 'Close', { nth: -1 }))) return
   // A second press would close the next one.
   else await person.pressTwice('Escape', person.layers.length > 0 ? 0 : 0.3)

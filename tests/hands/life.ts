@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 
-import { ACTIONS, goDown } from './actions.ts'
+import { ACTIONS, goDown, PROMPT } from './actions.ts'
 import { judge } from './judge.ts'
 import { Person } from './person.ts'
 import type { Place } from './places.ts'
@@ -16,8 +16,9 @@ interface Life {
 }
 
 const STEPS_BETWEEN_CHECKS = 12
-/** By then, everything has arrived that was typed. */
+/** By then, everything has arrived that was typed, unless the machine is very busy. */
 const ARRIVAL_MS = 2500
+const MOST_LOOKS = 4
 
 /** Plays the person, and prints what goes wrong. Returns whether nothing did. */
 export async function live(root: string, { seed, steps, slow, plan }: Life): Promise<boolean> {
@@ -30,10 +31,17 @@ export async function live(root: string, { seed, steps, slow, plan }: Life): Pro
   let done = 0
 
   const check = async () => {
+    // What was typed for a dialog arrives before it is left.
+    if (person.layers.length > 0) await person.pause(ARRIVAL_MS)
     while (person.layers.length > 0) await goDown(person)
-    await person.pause(ARRIVAL_MS)
-    await lookAround(person)
-    for (const { kind, step, fault } of judge(person, workplace)) {
+    let findings: ReturnType<typeof judge> = []
+    for (let looks = 0; looks < MOST_LOOKS; looks++) {
+      await person.pause(ARRIVAL_MS)
+      await lookAround(person)
+      findings = judge(person, workplace)
+      if (!findings.some(({ kind }) => kind === 'lost' || kind === 'torn')) break
+    }
+    for (const { kind, step, fault } of findings) {
       counts[kind] = (counts[kind] ?? 0) + 1
       if (!fault) continue
       isRight = false
@@ -102,7 +110,10 @@ async function act(person: Person, plan: () => string | undefined): Promise<void
     if (meant && person.layers.length === 0) person.base = meant
   }
   await person.pause(35, 300)
-  if (meant && meant.length > 0) await person.typeWord(meant)
+  if (!meant || meant.length === 0) return
+  // On a very busy machine, the dialog has not even appeared by now.
+  const isCreating = person.steps.at(-2)?.action === 'createTask'
+  await person.typeWord(isCreating ? [...meant, PROMPT] : meant)
 }
 
 /** Stops the window for a moment, as a large answer does. */

@@ -75,7 +75,8 @@ function readFiles(): Record<string, string> {
 
 function describe(element: Element | null): string {
   if (!element || element.matches('body, html')) return 'nothing'
-  if (element.matches('.xterm-helper-textarea, [data-slot=terminal-place]')) return 'terminal'
+  if (element.matches('.xterm-helper-textarea')) return 'terminal'
+  if (element.matches('[data-slot=terminal-place]')) return 'terminal that loads'
   const uri = element.matches('.native-edit-context') && element.closest<HTMLElement>('.monaco-editor')?.dataset.uri
   if (uri) return describeFile(uri)
   const { ariaLabel, labels, placeholder, title } = element as HTMLInputElement
