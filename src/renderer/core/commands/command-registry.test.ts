@@ -8,6 +8,25 @@ const command = (id: string, more: Partial<Command>): Command => {
   return { id, label: id, description: '', group: 'App', execute: () => {}, ...more }
 }
 
+test('a shortcut for what is behind a dialog that is about to close runs after that', async () => {
+  const run = vi.fn()
+  commandRegistry.register({
+    scopeId: 'task',
+    getCommands: () => [command('task.next', { shortcutKey: 'tabNext', execute: run })],
+  })
+  modalStore.setModal('feedbackModal', {})
+  modalStore.takeKeys()
+  commandRegistry.dispatch('tabNext')
+  modalStore.keepKeys()
+  commandRegistry.dispatch('tabNext')
+  const early = modalStore.takeKeys()
+  modalStore.closeModal()
+  expect(run).not.toHaveBeenCalled()
+  await early?.release(() => {})
+  expect(run).toHaveBeenCalledOnce()
+  commandRegistry.unregister('task')
+})
+
 test('a shortcut runs the enabled command with the innermost scope', () => {
   const state = observable({ hasTabs: false })
   const [near, far] = [vi.fn(), vi.fn()]

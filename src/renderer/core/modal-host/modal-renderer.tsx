@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite'
 import { Suspense, use, useDeferredValue, useState, type ComponentType } from 'react'
 
-import { typeText } from '../focus/index.ts'
+import { handOn, typeText } from '../focus/index.ts'
 import { modalRegistry, ModalStore, modalStore, type ModalPosition, type ModalSize } from '../modals/index.ts'
 import { navigation } from '../navigation/index.ts'
 import { cn, Dialog, DialogContent } from '../ui/index.ts'
@@ -23,11 +23,11 @@ const POSITION_CLASSES: Record<ModalPosition, string> = {
   steady: '[--top:max(1rem,50%-20rem)] top-(--top) mt-0 max-h-[calc(100%-var(--top)-1rem)]',
 }
 
-/** Types what the person has typed while the dialog loaded. A question without a field gets nothing, since nobody has read it. */
-async function typeEarlyText(place: ModalStore): Promise<void> {
-  const text = place.takeTyped() ?? ''
+/** Presses what was pressed while the dialog loaded. A question without a field gets no text, since nobody has read it. */
+async function pressEarlyKeys(place: ModalStore): Promise<void> {
+  const early = place.takeKeys()
   await Promise.resolve()
-  await typeText(text)
+  await handOn(early, typeText)
 }
 
 interface Shown {
@@ -44,7 +44,7 @@ const Frame = observer(
     if (code) use(code)
     return (
       <DialogContent
-        onBegin={() => void typeEarlyText(place)}
+        onBegin={() => void pressEarlyKeys(place)}
         className={cn('data-nested-dialog-open:opacity-0', SIZE_CLASSES[size], POSITION_CLASSES[position])}
       >
         <ModalStoreContext value={place}>

@@ -2,7 +2,8 @@ import { compareStructural, runInAction } from 'mobx'
 import { createContext, useCallback, useContext, useEffect } from 'react'
 import { flushSync } from 'react-dom'
 
-import { askForFocus, keepText, TYPED_IN, typeText } from '../focus/index.ts'
+import type { EarlyKeys } from '../early-keys/index.ts'
+import { askForFocus, handOn, TYPED_IN, typeText } from '../focus/index.ts'
 import { modalRegistry, modalStore, type ModalArgs, type ModalId } from '../modals/index.ts'
 
 /** The store of the dialog around a component. */
@@ -21,7 +22,7 @@ export function showModal<K extends ModalId>(id: K, args: ModalArgs<K>): void {
   while (place.activeModalArgs) {
     const { comesBack = true } = modalRegistry[place.activeModalId!] ?? {}
     // What leads on from such a dialog may take a moment, and then another one is meant.
-    const isStaying = comesBack || place.typed === undefined
+    const isStaying = comesBack || place.early === undefined
     if (isStaying && place.activeModalId === id && compareStructural(args, asked.get(place.activeModalArgs))) {
       place.above.closeModal()
       return
@@ -44,10 +45,10 @@ function open<K extends ModalId>(place: typeof modalStore, id: K, args: ModalArg
   const props = {
     ...args,
     onSuccess: (result: Parameters<NonNullable<typeof onSuccess>>[0]) => {
-      const typed = place.activeModalArgs === props ? place.takeTyped() : undefined
+      const early = place.activeModalArgs === props ? place.takeKeys() : undefined
       close()
       onSuccess?.(result)
-      if (typed) typeOn(typed)
+      if (early && !early.isEmpty) goOn(early)
     },
     onClose: () => {
       close()
@@ -58,12 +59,12 @@ function open<K extends ModalId>(place: typeof modalStore, id: K, args: ModalArg
   place.setModal(id, props)
 }
 
-/** Types what the person has typed since they were done with a dialog, wherever that has led. */
-function typeOn(text: string): void {
+/** Presses what the person has pressed since they were done with a dialog, wherever that has led. */
+function goOn(early: EarlyKeys): void {
   // Returns the focus from the dialog.
   flushSync(() => {})
   if (document.activeElement?.matches(TYPED_IN)) askForFocus('task')
-  if (!keepText(text)) void typeText(text)
+  void handOn(early, typeText)
 }
 
 export function useShowModal<K extends ModalId>(id: K): (args: ModalArgs<K>) => void {

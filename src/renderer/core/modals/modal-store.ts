@@ -1,5 +1,6 @@
 import { makeAutoObservable, observableRef } from 'mobx'
 
+import { EarlyKeys } from '../early-keys/index.ts'
 import type { ModalId } from './modals.ts'
 
 /** Holds one open dialog, and in `above` the dialog that was opened from it. */
@@ -9,16 +10,16 @@ export class ModalStore {
   /** While true, neither Escape nor a click outside closes the dialog. */
   closeGuardActive = false
   /**
-   * What is typed while the dialog does not take keys: until it has loaded, and once it is about to lead on. Undefined
+   * What is pressed while the dialog does not take keys: until it has loaded, and once it is about to lead on. Undefined
    * otherwise.
    */
-  typed: string | undefined
+  early: EarlyKeys | undefined
   #above: ModalStore | undefined
 
   constructor() {
     makeAutoObservable(
       this,
-      { activeModalArgs: observableRef, above: false, top: false, typed: false },
+      { activeModalArgs: observableRef, above: false, top: false, early: false },
       { autoBind: true },
     )
   }
@@ -47,18 +48,18 @@ export class ModalStore {
     this.#above?.closeModal()
     this.activeModalId = id
     this.activeModalArgs = args
-    this.keepTyped()
+    this.keepKeys()
   }
 
-  /** From now on, `typed` keeps what the person types. */
-  keepTyped(): void {
-    this.typed = ''
+  /** From now on, `early` keeps what the person presses. */
+  keepKeys(): void {
+    this.early = new EarlyKeys()
   }
 
-  takeTyped(): string | undefined {
-    const { typed } = this
-    this.typed = undefined
-    return typed
+  takeKeys(): EarlyKeys | undefined {
+    const { early } = this
+    this.early = undefined
+    return early
   }
 
   closeModal(): void {
@@ -66,7 +67,7 @@ export class ModalStore {
     this.closeGuardActive = false
     this.activeModalId = null
     this.activeModalArgs = null
-    this.typed = undefined
+    this.early = undefined
   }
 }
 

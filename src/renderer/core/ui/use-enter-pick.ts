@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, type KeyboardEvent } from 'react'
 
-import { keepText } from '../focus/index.ts'
+import { handOn, typeText } from '../focus/index.ts'
 import { modalStore } from '../modals/index.ts'
 
 interface EnterPickOptions<T> {
@@ -26,11 +26,11 @@ export function useEnterPick<T>({ items, isBehind, pick, leadsOn = false }: Ente
   useEffect(() => {
     if (!isAwaited.current || isBehind) return
     isAwaited.current = false
-    const typed = leadsOn ? modalStore.top.takeTyped() : ''
+    const early = leadsOn ? modalStore.top.takeKeys() : undefined
     // The person has closed the dialog meanwhile.
-    if (typed === undefined) return
+    if (leadsOn && !early) return
     if (items[0] !== undefined) pick(items[0])
-    keepText(typed)
+    void handOn(early, typeText)
   }, [isBehind, items, pick, leadsOn])
 
   return {
@@ -45,7 +45,7 @@ export function useEnterPick<T>({ items, isBehind, pick, leadsOn = false }: Ente
         return
       }
       isAwaited.current = true
-      if (leadsOn) modalStore.top.keepTyped()
+      if (leadsOn) modalStore.top.keepKeys()
     },
     onItemHighlighted: useCallback((item: T | undefined, { reason }: { reason: string }) => {
       highlighted.current = item

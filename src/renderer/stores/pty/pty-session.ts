@@ -2,7 +2,7 @@ import { makeObservable, observable, onBecomeObserved, onBecomeUnobserved, runIn
 
 import { errorMessage } from '#shared/error-message.ts'
 
-import { addTyped } from '../../core/focus/index.ts'
+import { addTyped } from '../../core/early-keys/index.ts'
 import { defaultFontFamily, FONT_SIZE } from './emulators.ts'
 import type { FrontendPty } from './frontend-pty.ts'
 

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 
-import { readTypedKey } from '../../core/focus/index.ts'
+import { readTypedKey } from '../../core/early-keys/index.ts'
 import { useTaskFocus } from '../../parts/task-context/index.ts'
 import type { FrontendPty, PtySession } from '../../stores/pty/index.ts'
 import type { TaskRegion } from '../../stores/task-view/index.ts'

@@ -1,0 +1,2 @@
+export { EarlyKeys } from './early-keys.ts'
+export { addTyped, readTypedKey } from './typed-key.ts'
