@@ -15,6 +15,11 @@ const LISTED: Place[] = [FILE, 'nowhere']
 const isOnTask = ({ sight }: Person) => sight.shown !== undefined
 const isInFile = ({ base, sight }: Person) => findPlace(base[0], sight)?.startsWith('file') === true
 
+function findNewTerminal({ sights, sight }: Person): Place {
+  const earlier = [...sights, sight].flatMap(({ tasks }) => tasks[sight.shown!]?.drawer ?? [])
+  return { part: 'drawer', earlier: [...new Set(earlier)] }
+}
+
 function openNewTask(person: Person): boolean {
   const isPossible = /task|project/.test(person.sight.view)
   if (isPossible) person.press(person.isInTerminal ? 'Control+Shift+Enter' : 'Control+n')
@@ -62,7 +67,12 @@ export const ACTIONS = {
   },
   async findCommand(person) {
     if (!isOnTask(person)) return undefined
-    const commands = { 'new term': DRAWER, 'view chan': 'nowhere', 'view fil': 'nowhere', settings: 'nowhere' } as const
+    const commands = {
+      'new term': findNewTerminal(person),
+      'view chan': 'nowhere',
+      'view fil': 'nowhere',
+      settings: 'nowhere',
+    } as const
     const [text, meant] = person.pick(Object.entries(commands))
     await searchPalette(person, text)
     return [meant]
@@ -139,8 +149,9 @@ export const ACTIONS = {
   },
   async newTerminal(person) {
     if (!isOnTask(person) || (person.task.terminals ?? 0) > 3) return undefined
+    const meant = findNewTerminal(person)
     person.press('Control+Shift+t')
-    return [DRAWER]
+    return [meant]
   },
   clickTerminal: async person =>
     (await person.click('[aria-label=Terminals] li > button:first-child', undefined, {

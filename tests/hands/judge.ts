@@ -37,11 +37,11 @@ export function judge(person: Person, { readHeard }: Workplace): Finding[] {
     const next = sights.slice(sights.indexOf(sight))
     const find = (place: Place) => {
       if (!isInTask(place)) return findPlace(place, sight)!
-      const { others } = place
+      const { others, earlier } = place
       const created = others && next.flatMap(({ tasks }) => Object.keys(tasks)).find(id => !others.includes(id))
       // Whoever leaves the dialog before the task is created is where they were.
       const part = others && !created ? undefined : place.part
-      const there = { task: place.task ?? created ?? sight.shown ?? '', part }
+      const there = { task: place.task ?? created ?? sight.shown ?? '', part, earlier }
       return next.map(each => findPlace(there, each)).find(Boolean) ?? 'nowhere'
     }
     return meant.map(place => (place instanceof RegExp ? place : find(place)))

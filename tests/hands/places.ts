@@ -6,6 +6,8 @@ interface TaskPlace {
   task?: string
   /** For a task that is being created: all others. */
   others?: string[]
+  /** For a terminal that is being created: those that the drawer has shown before. */
+  earlier?: string[]
   /** "file" is the main area too, but only for a file. */
   part?: 'main' | 'drawer' | 'file'
 }
@@ -26,6 +28,7 @@ export function findPlace(place: Place | undefined, { shown = '', tasks }: Sight
   const { task = shown, others } = place
   const id = others ? Object.keys(tasks).find(each => !others.includes(each)) : task
   const { main, drawer, isInDrawer } = tasks[id ?? ''] ?? {}
+  if (drawer && place.earlier?.includes(drawer)) return undefined
   if (place.part === 'drawer' || (!place.part && isInDrawer)) return drawer
   return place.part === 'file' && main?.startsWith('agent') ? 'nowhere' : main
 }
