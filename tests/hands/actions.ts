@@ -239,6 +239,7 @@ export const ACTIONS = {
   },
   clickProject: async person => (await person.click('nav li button', person.pick(PROJECTS))) && ['nowhere'],
   async search(person) {
+    await person.look()
     if (!person.isSure || person.sight.focus !== 'terminal') return undefined
     person.press('Control+Shift+f')
     return person.goInto('search', /./)

@@ -112,7 +112,10 @@ export function judge(person: Person, { readHeard }: Workplace): Finding[] {
   const judgeText = ({ step, text, time }: (typeof texts)[number]): Finding => {
     const later = typed.filter(each => each.time >= time && each.at.startsWith('field'))
     if (later.some(({ value }) => value?.endsWith(text))) return { kind: 'right', step }
-    return { kind: 'torn', step, fault: `"${text}" became "${later.findLast(each => each.time < time + 1500)?.value}"` }
+    const soon = later.filter(each => each.time < time + WAITING_MS)
+    // The dialog was left before it had loaded.
+    if (soon.length === 0 && steps[step + 1]) return { kind: 'left too early', step }
+    return { kind: 'torn', step, fault: `"${text}" became "${soon.at(-1)?.value}"` }
   }
   return [
     ...words.map(judgeWord),

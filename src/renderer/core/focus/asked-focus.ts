@@ -32,6 +32,20 @@ function getAwaited(): Wish | undefined {
 
 export const isPlaceAwaited = () => getAwaited() !== undefined
 
+/** Whether the person waits for this place now. */
+export function useIsAwaited(place: AskedPlace): boolean {
+  const follow = (onChange: () => void) => {
+    const stop = reaction(getTurn, onChange)
+    // The place may have taken the focus.
+    document.addEventListener('focusin', onChange)
+    return () => {
+      stop()
+      document.removeEventListener('focusin', onChange)
+    }
+  }
+  return useSyncExternalStore(follow, () => getAwaited()?.place === place)
+}
+
 /** What takes letters. To all else in the page they mean nothing. */
 export const FIELD = 'input, textarea, [contenteditable=true], [role=textbox], [data-slot=terminal-place]'
 

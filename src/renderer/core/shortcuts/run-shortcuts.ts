@@ -25,3 +25,6 @@ export function runShortcutsOf(event: KeyboardEvent, { isShiftAdded = false } = 
   }
   return matching.length > 0
 }
+
+/** Whether a key runs one of the window's shortcuts now. Those for a part of the window exist only with that part. */
+export const hasShortcut = (event: KeyboardEvent) => findShortcuts(event, false).length > 0
