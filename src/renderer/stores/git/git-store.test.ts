@@ -92,6 +92,17 @@ test('what was committed during a push is pushed after it, unless the person can
   await vi.waitFor(() => expect(ends).toHaveLength(3))
 })
 
+test('a pull runs once, however often and wherever somebody asks for it', async () => {
+  const git = await openStore()
+  const ends: ((answer: unknown) => void)[] = []
+  answers['git.pull'] = () => new Promise(resolve => ends.push(resolve))
+  const pulls = [git.pull(), git.pull()]
+  expect([git.isPulling, git.isFetching, ends.length]).toEqual([true, false, 1])
+  ends[0]!(DONE)
+  expect(await Promise.all(pulls)).toMatchObject([{ success: true }, { success: true }])
+  expect(git.isPulling).toBe(false)
+})
+
 test('whose commit has changed a file is known, also while a hook runs after the commit', async () => {
   const git = await openStore()
   const changes = [change('both', 1)]

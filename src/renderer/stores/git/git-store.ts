@@ -10,6 +10,7 @@ import { commitRef, isInsideGitFolder, type FileChange, type FullGitStatus } fro
 import { nameSome } from '#shared/name-some.ts'
 import { err, ok, type Failure, type Result } from '#shared/result.ts'
 
+import { doOnce } from '../../core/do-once/index.ts'
 import { Resource, whileVisible } from '../../core/resource/index.ts'
 import { events, failureText, rpc } from '../../core/rpc/index.ts'
 import { toast } from '../../core/toast/index.ts'
@@ -33,6 +34,8 @@ type Answer = Promise<Result<undefined, Failure>>
 export class GitStore {
   readonly fullStatus: Resource<FullGitStatus>
   isPushing = false
+  isFetching = false
+  isPulling = false
   /** When the known status was asked for, as `performance.now()` told it. */
   lastRead = 0
   readonly #projectId: string
@@ -222,11 +225,9 @@ export class GitStore {
     throw new Error(isUnchanged ? 'Nothing has changed since the last save.' : failureText(error))
   }
 
-  async fetchRemote(): Answer {
-    return this.#finish(
-      await rpc.repository.fetch(this.#projectId, this.#workspaceId),
-      'Failed to fetch remote changes',
-    )
+  fetchRemote(): Answer {
+    const fetch = () => rpc.repository.fetch(this.#projectId, this.#workspaceId)
+    return this.#runOnce('isFetching', async () => this.#finish(await fetch(), 'Failed to fetch remote changes'))
   }
 
   /** With `isSilent`, the caller has to show the error. */
@@ -249,8 +250,9 @@ export class GitStore {
     rpc.git.cancelPush(this.#projectId, this.#workspaceId).catch(() => {})
   }
 
-  async pull(): Answer {
-    return this.#finish(await rpc.git.pull(this.#projectId, this.#workspaceId), 'Failed to pull changes')
+  pull(): Answer {
+    const pull = () => rpc.git.pull(this.#projectId, this.#workspaceId)
+    return this.#runOnce('isPulling', async () => this.#finish(await pull(), 'Failed to pull changes'))
   }
 
   /** Discards all later commits and changes. */
@@ -291,6 +293,20 @@ export class GitStore {
 
   #setPushing(isPushing: boolean): void {
     this.isPushing = isPushing
+  }
+
+  /** Whoever asks again meanwhile gets the same answer. Of two pulls at once, git lets one fail. */
+  async #runOnce(state: 'isFetching' | 'isPulling', run: () => Answer): Answer {
+    this.#setRunning(state, true)
+    try {
+      return await doOnce({ [state]: this.#workspaceId }, run)
+    } finally {
+      this.#setRunning(state, false)
+    }
+  }
+
+  #setRunning(state: 'isFetching' | 'isPulling', isRunning: boolean): void {
+    this[state] = isRunning
   }
 
   /** Reads the status after pending changes. Otherwise a change that is already shown would disappear for a moment. */
