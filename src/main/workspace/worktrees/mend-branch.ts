@@ -12,12 +12,13 @@ export interface DamagedBranch {
 const MAX_TRIES = 10
 
 /**
- * Mends the branch that is checked out in a folder. A power cut can empty the branch's file. Git then shows all files as
- * new, and can neither commit nor replace the branch. Returns undefined if the branch is not damaged.
+ * Mends the branch that is checked out in a folder. A power cut can empty the branch's file, and git then shows all
+ * files as new. It can also empty the commit, and git then shows no changes at all. Either way, git can neither commit nor
+ * replace the branch. Returns undefined if the branch is not damaged.
  */
 export async function mendBranch({ git, files, host }: Tools, folder: string): Promise<DamagedBranch | undefined> {
   const succeeds = (...command: string[]) => git(['-C', folder, ...command]).then(() => true, whenRefused(false))
-  if (await succeeds('rev-parse', '--verify', '--quiet', 'HEAD')) return undefined
+  if (await succeeds('rev-parse', '--verify', '--quiet', 'HEAD^{commit}')) return undefined
   const { stdout } = await git(['-C', folder, 'rev-parse', '--git-common-dir', '--git-path', 'HEAD'])
   const [repository = '', head = ''] = stdout.split('\n').map(path => files.paths.resolve(folder, path))
   // Git itself does not tell the name of a damaged branch.
@@ -28,8 +29,12 @@ export async function mendBranch({ git, files, host }: Tools, folder: string): P
   // Without any commit, a branch has no file.
   if ((await host.statAbsolute(file))?.type !== 'file') return undefined
   const [text = ''] = await host.readLinesAbsolute(file)
-  // Only the commit is damaged, somebody has just made the first one, or this is another name of a damaged branch.
-  if (/^([0-9a-f]{40}|ref:)/.test(text)) return undefined
+  // This is another name of a damaged branch.
+  if (text.startsWith('ref:')) return undefined
+  const [, start, rest] = /^([0-9a-f]{2})([0-9a-f]{38,})/.exec(text) ?? []
+  const object = start && rest && files.paths.join(repository, 'objects', start, rest)
+  // Somebody has just made the first commit, or git can read it again later, as from a drive that is missing now.
+  if (object && (await host.statAbsolute(object))?.size !== 0) return undefined
 
   // Each line begins with the commits before and after a change.
   const history = await host.readLinesAbsolute(files.paths.join(repository, 'logs/refs/heads', branch))
