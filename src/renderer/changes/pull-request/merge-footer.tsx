@@ -7,9 +7,18 @@ import type { MergePullRequestOptions, PullRequest } from '#shared/pull-requests
 
 import { showModal } from '../../core/modal-host/index.ts'
 import { toast, toastFailure } from '../../core/toast/index.ts'
-import { Button, cn, Spinner, SplitButton, Tooltip, TooltipContent, TooltipPlace } from '../../core/ui/index.ts'
+import {
+  Button,
+  cn,
+  Spinner,
+  SplitButton,
+  Tooltip,
+  TooltipContent,
+  TooltipPlace,
+  withVisibleMarks,
+} from '../../core/ui/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
-import type { PrStore } from '../../stores/pull-requests/index.ts'
+import { getPrNumber, type PrStore } from '../../stores/pull-requests/index.ts'
 import { describeLeftOut } from './left-out.ts'
 import { computeMergeUiState } from './merge-state.ts'
 
@@ -84,9 +93,11 @@ export const MergeFooter = observer(({ pr, store, checksRunning }: MergeFooterPr
       await merge(strategy)
       return
     }
+    // The person may be looking at another task by now, which can have a pull request too.
+    const name = `#${getPrNumber(pr)} ${withVisibleMarks(pr.title)}`
     showModal('confirmActionModal', {
       title: 'Merge anyway?',
-      description: `${doubts.join('\n\n')}\n\nAre you sure you want to proceed?`,
+      description: `${[name, ...doubts].join('\n\n')}\n\nAre you sure you want to proceed?`,
       confirmLabel: 'Merge anyway',
       variant: 'destructive',
       onSuccess: () => void merge(strategy),
