@@ -156,11 +156,12 @@ test('what is typed in a diff stays there, whatever the agent does with the file
 
   write('comment.txt', 'one\ntwo\n')
   await openDiff('comment.txt')
-  await page.keyboard.press('F9')
+  // The field for the comment appears some frames after the key.
+  await Promise.all([page.keyboard.press('F9'), page.keyboard.type('Early ')])
   const comment = page.getByRole('textbox', { name: 'Add comment' })
   await comment.waitFor()
   await page.waitForFunction(() => document.activeElement?.matches('textarea'))
-  expect(await typeDuring(works('comment.txt'))).toBe(await comment.inputValue())
+  expect(`Early ${await typeDuring(works('comment.txt'))}`).toBe(await comment.inputValue())
 
   // Nothing was typed yet when the changes disappear.
   write('cursor.txt', 'one\ntwo\n')

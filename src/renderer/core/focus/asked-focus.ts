@@ -9,7 +9,13 @@ import { releaseFocus } from './place.ts'
  * "task" is what the shown task has in its main area or in its drawer, wherever the person went last. "terminal" is the
  * one to which something is being added.
  */
-export type AskedPlace = 'task' | 'terminal' | 'sidebar-list' | 'commit-message' | `change in ${string}`
+export type AskedPlace =
+  | 'task'
+  | 'terminal'
+  | 'sidebar-list'
+  | 'commit-message'
+  | `change in ${string}`
+  | `comment ${string}`
 
 interface Wish {
   place: AskedPlace

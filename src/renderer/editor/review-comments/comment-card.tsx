@@ -1,6 +1,7 @@
 import { Check, Pencil, Trash2, X } from 'lucide-react'
-import { useEffect, useId, useRef, type KeyboardEvent, type ReactNode, type RefObject } from 'react'
+import { useEffect, useId, useRef, useState, type KeyboardEvent, type ReactNode, type RefObject } from 'react'
 
+import { useAskedFocus } from '../../core/focus/index.ts'
 import { IconButton, Textarea } from '../../core/ui/index.ts'
 
 interface CardProps {
@@ -70,22 +71,19 @@ interface CommentInputProps {
   onWrite: (text: string) => void
   onSubmit: (text: string) => void
   onCancel: () => void
-  /** True if the person has just opened the field. */
-  takesFocus: boolean
+  /** The name of the field for whoever asks for the focus there. */
+  place: `comment ${string}`
 }
 
 /** The text field for a comment on a line. */
-export function CommentInput({
-  lineNumber,
-  text,
-  isChange,
-  onWrite,
-  onSubmit,
-  onCancel,
-  takesFocus,
-}: CommentInputProps) {
+export function CommentInput({ lineNumber, text, isChange, onWrite, onSubmit, onCancel, place }: CommentInputProps) {
   const field = useRef<HTMLTextAreaElement>(null)
-  useTextareaAutoFocus(field, takesFocus)
+  useAskedFocus(
+    place,
+    useIsVisible(field) ? place : undefined,
+    () => field.current?.focus({ preventScroll: true }),
+    typed => document.execCommand('insertText', false, typed),
+  )
   const note = text.trim()
   const submit = () => note !== '' && onSubmit(note)
   const onKeyDown = (event: KeyboardEvent) => {
@@ -132,16 +130,20 @@ export function CommentInput({
   )
 }
 
-/** The editor shows elements between its lines only after some frames, so the focus is set repeatedly. */
-function useTextareaAutoFocus(field: RefObject<HTMLTextAreaElement | null>, active: boolean): void {
+/** The editor shows elements between its lines only after some frames, and what is hidden can't have the focus. */
+function useIsVisible(field: RefObject<HTMLTextAreaElement | null>): boolean {
+  const [isVisible, setVisible] = useState(false)
   useEffect(() => {
-    if (!active) return undefined
-    const focus = () => {
-      field.current?.focus({ preventScroll: true })
-      if (document.activeElement === field.current) field.current?.select()
-      else frame = requestAnimationFrame(focus)
+    const look = () => {
+      if (!field.current?.checkVisibility({ visibilityProperty: true })) {
+        frame = requestAnimationFrame(look)
+        return
+      }
+      field.current.setSelectionRange(0, field.current.value.length)
+      setVisible(true)
     }
-    let frame = requestAnimationFrame(focus)
+    let frame = requestAnimationFrame(look)
     return () => cancelAnimationFrame(frame)
-  }, [field, active])
+  }, [field])
+  return isVisible
 }

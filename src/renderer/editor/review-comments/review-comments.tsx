@@ -1,7 +1,7 @@
 import './comments.css'
 import { observer } from 'mobx-react-lite'
-import { useState } from 'react'
 
+import { askForFocus } from '../../core/focus/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { findLine, type UnfinishedComment } from '../../stores/draft-comments/index.ts'
 import type { CodeEditor, EditorAtHand } from '../editors/index.ts'
@@ -19,8 +19,6 @@ interface ReviewCommentsProps {
 export const ReviewComments = observer(({ side, filePath }: ReviewCommentsProps) => {
   const { draftComments } = useProvisionedTask()
   const { editor } = side
-  /** The comment that the person has just started. */
-  const [begun, setBegun] = useState<string>()
   const comments = draftComments.getCommentsForFile(filePath)
   const unfinished = draftComments.getNewCommentsForFile(filePath)
 
@@ -29,7 +27,7 @@ export const ReviewComments = observer(({ side, filePath }: ReviewCommentsProps)
     const known = unfinished.find(each => each.lineNumber === lineNumber)
     draftComments.write({ filePath, lineNumber, lineContent, text: known?.text ?? '' })
     editor.revealLineInCenterIfOutsideViewport(lineNumber)
-    setBegun(`new ${lineNumber}`)
+    askForFocus(`comment on line ${lineNumber}`)
   }
   useCommentGlyphs(
     side,
@@ -38,7 +36,6 @@ export const ReviewComments = observer(({ side, filePath }: ReviewCommentsProps)
   )
   const leave = (comment: UnfinishedComment) => {
     draftComments.discard(comment)
-    setBegun(undefined)
     editor.focus()
   }
   const add = (comment: UnfinishedComment, content: string) => {
@@ -60,7 +57,7 @@ export const ReviewComments = observer(({ side, filePath }: ReviewCommentsProps)
                 isChange
                 lineNumber={lineNumber}
                 text={change.text}
-                takesFocus={begun === id}
+                place={`comment ${id}`}
                 onWrite={text => draftComments.write({ ...comment, text })}
                 onSubmit={text => {
                   draftComments.updateComment(id, text)
@@ -74,7 +71,7 @@ export const ReviewComments = observer(({ side, filePath }: ReviewCommentsProps)
                 content={content}
                 onEdit={() => {
                   draftComments.write({ ...comment, text: content })
-                  setBegun(id)
+                  askForFocus(`comment ${id}`)
                 }}
                 onDelete={() => {
                   draftComments.deleteComment(id)
@@ -90,7 +87,7 @@ export const ReviewComments = observer(({ side, filePath }: ReviewCommentsProps)
           <CommentInput
             lineNumber={comment.lineNumber}
             text={comment.text}
-            takesFocus={begun === `new ${comment.lineNumber}`}
+            place={`comment on line ${comment.lineNumber}`}
             onWrite={text => draftComments.write({ ...comment, text })}
             onSubmit={text => add(comment, text)}
             onCancel={() => leave(comment)}
