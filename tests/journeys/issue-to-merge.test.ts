@@ -184,7 +184,7 @@ test('a merge that GitHub refuses says why and can be tried again, and then the 
   await request('More actions').last().click()
   await page.getByRole('menuitemradio', { name: 'Squash and merge' }).click()
   await request('Squash and merge').click()
-  await page.getByText(message).waitFor()
+  await page.getByRole('dialog', { name: 'Failed to merge #1' }).getByText(message).waitFor()
   await request('Commits').click()
   await requests().getByText('Keep drafts', { exact: true }).waitFor()
   await picture('refused')

@@ -84,7 +84,7 @@ async function openTask(id: string) {
   await open(project)
   storeTask(project.id, id)
   const { workspaceId, path, sshConnectionId } = await taskController.provisionTask(id)
-  const task = observable({ data: { id, prs: [] as PullRequest[] } })
+  const task = observable({ data: { id, name: id, prs: [] as PullRequest[] } })
   const settingsStore = new ProjectSettingsStore(project.id)
   const workspace = workspaceRegistry.acquire(project.id, workspaceId, task, {
     settingsStore,

@@ -27,6 +27,15 @@ const POLL_INTERVAL_MS = 5000
 
 const WATCH_LABEL = 'git-store-status'
 
+/** The folder, as the window shows it. */
+interface Place {
+  /** The name of its task. */
+  name?: string
+  isShown: boolean
+  /** Whether edits cause events. Otherwise, as on SSH hosts, the status is polled while the folder is shown. */
+  isWatched: boolean
+}
+
 /** Errors in the result have already been shown to the person. */
 type Answer = Promise<Result<undefined, Failure>>
 
@@ -41,7 +50,7 @@ export class GitStore {
   readonly #projectId: string
   readonly #workspaceId: string
   readonly #repository: RepositoryStore
-  readonly #isPolled: () => boolean
+  readonly #place: Place
   #stopPolling: (() => void) | undefined
   /** The last status that was read from git. */
   #known: FullGitStatus | undefined
@@ -55,12 +64,16 @@ export class GitStore {
   /** By what has failed, functions that close its message. */
   readonly #failures = new Map<string, () => void>()
 
-  /** Where edits cause no events, as on SSH hosts, the status is polled while `isPolled` returns true. */
-  constructor(projectId: string, workspaceId: string, repository: RepositoryStore, isPolled = () => false) {
+  constructor(
+    projectId: string,
+    workspaceId: string,
+    repository: RepositoryStore,
+    place: Place = { isShown: true, isWatched: true },
+  ) {
     this.#projectId = projectId
     this.#workspaceId = workspaceId
     this.#repository = repository
-    this.#isPolled = isPolled
+    this.#place = place
     const onReload = { kind: 'event', onEvent: 'reload' } as const
     this.fullStatus = new Resource(
       () => this.#readStatus(),
@@ -169,7 +182,8 @@ export class GitStore {
 
   startWatching(): void {
     this.fullStatus.start()
-    this.#stopPolling = tickWhile(this.#isPolled, () => void this.fullStatus.load())
+    const isPolled = () => !this.#place.isWatched && this.#place.isShown
+    this.#stopPolling = tickWhile(isPolled, () => void this.fullStatus.load())
   }
 
   dispose(): void {
@@ -371,7 +385,10 @@ export class GitStore {
     if (result.success) return ok()
     const { type, message: description } = result.error
     if (failure !== undefined && type !== 'cancelled') {
-      this.#failures.set(failure, toast({ title: failure, description, variant: 'destructive' }))
+      // The person may have gone on to another task, and would take it for the cause.
+      const { isShown, name } = this.#place
+      const title = isShown ? failure : `${failure} in "${name}"`
+      this.#failures.set(failure, toast({ title, description, variant: 'destructive' }))
     }
     return result
   }

@@ -15,7 +15,7 @@ import { RepositoryStore } from '../repository/index.ts'
 
 /** The parts of `TaskStore` that are needed here. */
 export interface WorkspaceTask extends TaskWithPrs {
-  readonly data: TaskWithPrs['data'] & { readonly id: string }
+  readonly data: TaskWithPrs['data'] & { readonly id: string; readonly name: string }
 }
 
 export interface WorkspaceOptions {
@@ -62,7 +62,7 @@ export class WorkspaceStore {
       }),
     ]
     this.#stopListening = () => listening.forEach(stop => stop())
-    this.git = new GitStore(projectId, workspaceId, this.repository, () => !this.isWatched && this.isShown)
+    this.git = new GitStore(projectId, workspaceId, this.repository, this)
     this.files = new FilesStore(projectId, workspaceId)
     this.lifecycleScripts = new LifecycleScriptsStore(projectId, workspaceId)
     this.pr = new PrStore(projectId, workspaceId, this.repository, this.tasks)
@@ -79,6 +79,11 @@ export class WorkspaceStore {
   /** Null for a folder on this machine. */
   get connectionState(): SshConnectionState | null {
     return this.sshConnectionId === undefined ? null : sshConnections.stateFor(this.sshConnectionId)
+  }
+
+  /** The name of its first task. */
+  get name(): string | undefined {
+    return this.tasks[0]?.data.name
   }
 
   /** Whether one of its tasks is shown in the window. */

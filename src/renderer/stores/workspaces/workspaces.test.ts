@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 
 import { navigation } from '../../core/navigation/index.ts'
+import { toastManager } from '../../core/toast/toast.ts'
 import { ProjectSettingsStore } from '../project-settings/index.ts'
 import { WorkspaceRegistryStore } from './workspace-registry.ts'
 
@@ -16,7 +17,7 @@ beforeEach(() => {
 })
 
 const settingsStore = new ProjectSettingsStore('p')
-const task = (id: string) => ({ data: { id } })
+const task = (id: string) => ({ data: { id, name: `Task ${id}` } })
 
 test('tasks in one folder share its stores until the last one is released', () => {
   const registry = new WorkspaceRegistryStore()
@@ -56,4 +57,15 @@ test('a workspace counts as shown if any of its tasks is', () => {
   }
   expect([isShown('a'), isShown('b'), isShown('c')]).toEqual([true, true, false])
   expect(store.connectionState).toBe('disconnected')
+})
+
+test('what fails is said with the name of its task while another one is shown', async () => {
+  const say = vi.spyOn(toastManager, 'add')
+  const store = new WorkspaceRegistryStore().acquire('p', 'w', task('a'), { settingsStore })
+  for (const taskId of ['a', 'b']) {
+    navigation.navigate('task', { projectId: 'p', taskId })
+    await store.git.pull()
+  }
+  const title = 'Failed to pull changes'
+  expect(say.mock.calls).toMatchObject([[{ title }], [{ title: `${title} in "Task a"` }]])
 })
