@@ -128,6 +128,9 @@ test('the list of requests has all that GitHub shows, and says when GitHub wants
   // The stranger's branch has the same name as that of the task.
   await sidebar.getByRole('button', { name: /^fix/ }).click()
   await requests().getByText('Fix it').waitFor()
+  await requests()
+    .getByText(/may be out of date.*too many requests/s)
+    .waitFor()
   await picture('task')
   expect(
     await requests()

@@ -27,7 +27,8 @@ export const PullRequestsSection = observer(() => {
   const { repositoryUrl, remotesError } = repositoryStore
   const isOpen = changesView.expandedSections.pullRequests
   const hasOpenPr = pullRequests.some(({ status }) => status === 'open')
-  const isRefreshing = repositoryUrl !== null && (getPrSyncStore(projectId)?.isSyncing(repositoryUrl) ?? false)
+  const sync = repositoryUrl === null ? undefined : getPrSyncStore(projectId)?.getState(repositoryUrl)
+  const isRefreshing = sync?.status === 'running'
 
   const create = (draft: boolean) => () => {
     if (requestBranch === null) return
@@ -72,6 +73,13 @@ export const PullRequestsSection = observer(() => {
           description={remotesError}
           onRetry={() => repositoryStore.refreshRemote()}
         />
+      )}
+      {isOpen && sync?.status === 'error' && (
+        <p role="status" className="shrink-0 px-3 pb-2 text-small wrap-anywhere text-foreground-muted">
+          This may be out of date.
+          <br />
+          {sync.error}
+        </p>
       )}
       {isOpen && repositoryStore.remoteData.data !== null && repositoryUrl === null && (
         <EmptyState
