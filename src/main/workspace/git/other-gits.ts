@@ -7,16 +7,21 @@ import { failureText } from './failure.ts'
  */
 const COLLISION =
   /could not lock config file|cannot lock ref 'refs\/(remotes|tags|tolvan)\/.*(but expected|already exists|File exists)/
+/**
+ * Another git is staging files in the same folder, for which git itself does not wait at all. After other output, this is
+ * the error of a hook, which may take long to run again.
+ */
+export const INDEX_COLLISION = /^fatal: Unable to create '.*index\.lock': File exists/
 /** Limited, since a killed git may have left its lock file behind. */
 const MAX_ATTEMPTS = 10
 
 /** Retries a command that fails because another git is running: in an agent, a terminal or another task. */
-export async function despiteOtherGits<T>(command: () => Promise<T>): Promise<T> {
+export async function despiteOtherGits<T>(command: () => Promise<T>, collision = COLLISION): Promise<T> {
   for (let attempt = 1; ; attempt++) {
     try {
       return await command()
     } catch (error) {
-      if (attempt === MAX_ATTEMPTS || !COLLISION.test(failureText(error))) throw error
+      if (attempt === MAX_ATTEMPTS || !collision.test(failureText(error))) throw error
       await wait(50 * attempt * Math.random())
     }
   }

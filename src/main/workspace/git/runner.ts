@@ -10,6 +10,7 @@ import {
 } from '../../host/exec/index.ts'
 import { whenRefused } from './failure.ts'
 import { despiteLeftLock } from './left-lock.ts'
+import { despiteOtherGits, INDEX_COLLISION } from './other-gits.ts'
 
 /** Runs git with these arguments in one working copy. A failed command throws an `ExecError`. */
 export type GitRunner = (args: string[], options?: ExecOptions) => Promise<ExecResult>
@@ -28,7 +29,10 @@ export function createGitRunner(ctx: IExecutionContext, system = process.platfor
   const isOnWindows = ctx.supportsLocalSpawn && system === 'win32'
   const variables = isOnWindows ? ON_WINDOWS : ENVIRONMENT
   const run: GitRunner = (args, options) =>
-    ctx.exec('git', args, { ...options, env: { ...variables, ...options?.env } })
+    despiteOtherGits(
+      () => ctx.exec('git', args, { ...options, env: { ...variables, ...options?.env } }),
+      INDEX_COLLISION,
+    )
   return isOnWindows ? (...command) => despiteLeftLock(() => run(...command)) : run
 }
 

@@ -214,6 +214,27 @@ test('a failure is passed on', async () => {
   }
 })
 
+test('files are staged, committed and restored although an agent is staging others at that moment', async () => {
+  const { repository, status, read } = open('with odd names')
+  const ctx = new LocalExecutionContext({ root: repository.path })
+  const lock = join(repository.path, '.git/index.lock')
+  const exec = ctx.exec.bind(ctx)
+  vi.spyOn(ctx, 'exec').mockImplementation((...command) =>
+    exec(...command).catch((error: unknown) => {
+      // The agent's git is done once ours has failed.
+      rmSync(lock)
+      throw error
+    }),
+  )
+  const git = createGitRunner(ctx)
+  const commitAll = (run: GitRunner) => commit(run, 'all')
+  for (const [index, operation] of [stageAllFiles, commitAll, revertAllFiles].entries()) {
+    repository.write({ 'a.txt': `${index}\n`, '.git/index.lock': '' })
+    await operation(git)
+  }
+  expect([status(), read('a.txt'), repository.git('log', '-1', '--format=%s')]).toEqual([[], '0\n', 'all'])
+})
+
 test('the lock that an ended git has left is removed, but not while a git may still need it', async () => {
   const { repository, git, exists, status } = open('with odd names')
   repository.write({ '.git/index.lock': '' })
