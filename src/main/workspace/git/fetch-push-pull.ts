@@ -30,7 +30,7 @@ const UNFINISHED =
 /** Others wait for a fetch, so a remote that never answers must not block it for ever. */
 const FETCH_LIMIT_MS = 5 * 60_000
 
-/** The same for a push. It is much longer, since a hook may run all tests before. */
+/** The same for a push, and for a pull after its fetch. It is much longer, since a hook may run all tests. */
 export const PUSH_LIMIT_MS = 60 * 60_000
 
 /**
@@ -231,7 +231,7 @@ export async function pull(
     if (replaced.length > 0) {
       return refuse(`New files are in the place of these, and would be lost: ${replaced.join(', ')}. Stage them first.`)
     }
-    const options = strangers && ({ gitRuns: 'filters' } as const)
+    const options = { timeout: PUSH_LIMIT_MS, ...(strangers && ({ gitRuns: 'filters' } as const)) }
     const { stdout } = await despiteOtherGits(() => authGit(['pull'], options))
     return ok({ output: stdout.trim() })
   } catch (error) {
