@@ -72,8 +72,10 @@ export const EverydayChangesPanel = observer(() => {
       await git.resetToCommit(hash).catch(() => {})
       return
     }
+    // By now the person may be looking at another task, whose saves can have the same names.
+    const place = workspace.isShown ? '' : ` in "${workspace.name}"`
     showModal('confirmActionModal', {
-      title: 'Restore this save?',
+      title: `Restore this save${place}?`,
       description,
       confirmLabel: isChanged ? 'Discard & Restore' : 'Restore',
       variant: 'destructive',
