@@ -10,7 +10,7 @@ import {
 } from '../../host/exec/index.ts'
 import { whenRefused } from './failure.ts'
 import { despiteLeftLock } from './left-lock.ts'
-import { despiteOtherGits, INDEX_COLLISION } from './other-gits.ts'
+import { despiteOtherGits, FOLDER_COLLISION } from './other-gits.ts'
 
 /** Runs git with these arguments in one working copy. A failed command throws an `ExecError`. */
 export type GitRunner = (args: string[], options?: ExecOptions) => Promise<ExecResult>
@@ -31,7 +31,7 @@ export function createGitRunner(ctx: IExecutionContext, system = process.platfor
   const run: GitRunner = (args, options) =>
     despiteOtherGits(
       () => ctx.exec('git', args, { ...options, env: { ...variables, ...options?.env } }),
-      INDEX_COLLISION,
+      FOLDER_COLLISION,
     )
   return isOnWindows ? (...command) => despiteLeftLock(() => run(...command)) : run
 }

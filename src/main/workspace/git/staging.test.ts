@@ -235,6 +235,14 @@ test('files are staged, committed and restored although an agent is staging othe
   expect([status(), read('a.txt'), repository.git('log', '-1', '--format=%s')]).toEqual([[], '0\n', 'all'])
 })
 
+test('all files are staged although one of them is gone before git comes to it', async () => {
+  const { repository, git, status } = open()
+  repository.git('config', 'filter.agent.clean', 'rm -f later.tmp; cat')
+  repository.write({ '.gitattributes': 'first.txt filter=agent\n', 'first.txt': '', 'later.tmp': '' })
+  await stageAllFiles(git)
+  expect(status()).toEqual(['A  .gitattributes', 'A  first.txt'])
+})
+
 test('the lock that an ended git has left is removed, but not while a git may still need it', async () => {
   const { repository, git, exists, status } = open('with odd names')
   repository.write({ '.git/index.lock': '' })
