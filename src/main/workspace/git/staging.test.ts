@@ -235,6 +235,15 @@ test('files are staged, committed and restored although an agent is staging othe
   expect([status(), read('a.txt'), repository.git('log', '-1', '--format=%s')]).toEqual([[], '0\n', 'all'])
 })
 
+test('the files that are left are staged although an agent has just deleted one of them', async () => {
+  const { repository, git, status } = open('with odd names')
+  repository.commit('more', { 'old.txt': 'a\n' })
+  repository.write({ 'new.txt': '', 'other.txt': '' })
+  rmSync(join(repository.path, 'old.txt'))
+  await stageFiles(git, ['gone.txt', 'new.txt', 'old.txt'])
+  expect(status()).toEqual(['A  new.txt', 'D  old.txt', '?? other.txt'])
+})
+
 test('all files are staged although one of them is gone before git comes to it', async () => {
   const { repository, git, status } = open()
   repository.git('config', 'filter.agent.clean', 'rm -f later.tmp; cat')

@@ -1,5 +1,5 @@
 import { mapStatus } from './changes.ts'
-import { whenRefused } from './failure.ts'
+import { failureText, whenRefused } from './failure.ts'
 import { foldUnstaged, isFolder, isInside, TOP_FOLDER } from './folders.ts'
 import { findReplaced } from './in-the-way.ts'
 import { inBatches, LITERAL, onPaths, splitNul, type GitRunner } from './runner.ts'
@@ -10,11 +10,12 @@ export async function stageFiles(git: GitRunner, paths: string[]): Promise<strin
   const files = paths.filter(path => !isFolder(path))
   // Whoever stages a single file means it as it is.
   const unsolved = paths.length > 1 ? await findMarked(git, files) : []
-  await onPaths(
-    git,
-    ['add'],
-    files.filter(path => !unsolved.includes(path)),
-  )
+  const meant = files.filter(path => !unsolved.includes(path))
+  await onPaths(git, ['add'], meant).catch(async (error: unknown) => {
+    if (!failureText(error).includes('did not match any files')) throw error
+    // An agent has deleted a new file meanwhile, for which git refuses all others.
+    await onPaths(git, ['add'], await findUnstaged(git, meant))
+  })
   for (const folder of paths.filter(isFolder)) {
     const { status, ownRepositories } = await readChanges(git, [folder])
     const marked = await findMarked(git, pathsOf(status, isConflicted))
@@ -65,6 +66,16 @@ function asPattern(path: string): string {
 /** Finds the files that git does not commit before somebody has solved their conflict. */
 export async function readUnsolved(git: GitRunner): Promise<string[]> {
   return [...new Set(splitNul((await git(['diff', '--name-only', '--diff-filter=U', '-z'])).stdout))]
+}
+
+/** Returns those of the files that have something to stage. */
+async function findUnstaged(git: GitRunner, paths: string[]): Promise<string[]> {
+  const found: string[] = []
+  for (const batch of inBatches(paths)) {
+    const { status } = await readChanges(git, batch)
+    found.push(...listChanges(status).unstaged.map(({ path }) => path))
+  }
+  return found
 }
 
 /** Returns those of the files that are unsolved and still hold conflict marks. */
