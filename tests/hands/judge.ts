@@ -80,7 +80,7 @@ export function judge(person: Person, { readHeard }: Workplace): Finding[] {
       Object.values(key?.sight?.tasks ?? {}).some(({ main, isAsking }) => isAsking && main === meant[0]),
     )
     if (isQuestion) return { kind: 'kept from a question', step }
-    const wasKept = lost.every(({ key }) => key?.isHandedOn !== true)
+    const wasKept = lost.every(({ key }) => key?.isHandedOn !== true || key.at === 'terminal that loads')
     const next = steps[step + 1]
     const isLeft = next && (wasKept || next.action === 'reload') && next.time < end + WAITING_MS
     if (isLeft) return { kind: 'left too early', step }

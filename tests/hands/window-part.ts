@@ -97,10 +97,11 @@ function look(): Sight {
     const { taskView: view, conversations } = live
     const { terminalTabs, tabManager } = view
     const main = describeMain(id, view)
+    const shell = terminalTabs.activeTabId
     const seen: SeenTask = {
       name: data.name,
       main,
-      drawer: terminalTabs.isBehindScript ? 'nowhere' : `shell ${terminalTabs.activeTabId}`,
+      drawer: terminalTabs.isBehindScript ? 'nowhere' : shell && `shell ${shell}`,
       hasDrawer: view.isTerminalDrawerOpen,
       isInDrawer: view.isTerminalDrawerOpen && view.focusedRegion === 'bottom',
       isAsking: conversations.conversations.get(main.slice('agent '.length))?.status === 'awaiting-input',

@@ -38,20 +38,6 @@ function getAwaited(): Wish | undefined {
 
 export const isPlaceAwaited = () => getAwaited() !== undefined
 
-/** Whether the person waits for this place now. */
-export function useIsAwaited(place: AskedPlace): boolean {
-  const follow = (onChange: () => void) => {
-    const stop = reaction(getTurn, onChange)
-    // The place may have taken the focus.
-    document.addEventListener('focusin', onChange)
-    return () => {
-      stop()
-      document.removeEventListener('focusin', onChange)
-    }
-  }
-  return useSyncExternalStore(follow, () => getAwaited()?.place === place)
-}
-
 /** What takes letters. To all else in the page they mean nothing. */
 export const FIELD = 'input, textarea, [contenteditable=true], [role=textbox], [data-slot=terminal-place]'
 
@@ -147,7 +133,7 @@ export function stopAsking(place = asked.get()?.place): void {
  * Calls `focus` if the keyboard may go to this place now, and returns whether it may. If the person has typed something for
  * it by then, `type` gets that.
  */
-export function takeFocus(place: AskedPlace, focus: () => void, type?: (text: string) => void): boolean {
+export function takeFocus(place: AskedPlace, focus: () => void, type?: (text: string) => unknown): boolean {
   const wish = asked.get()
   if (wish?.place !== place || modalStore.isOpen || document.querySelector(OPEN_MENU)) return false
   const { isMet } = wish
@@ -172,7 +158,7 @@ export function useAskedFocus(
   place: AskedPlace,
   content: string | undefined,
   focus: () => void,
-  type?: (text: string) => void,
+  type?: (text: string) => unknown,
 ): void {
   const turn = useSyncExternalStore(onChange => reaction(getTurn, onChange), getTurn)
   const take = useEffectEvent(() => takeFocus(place, focus, type))

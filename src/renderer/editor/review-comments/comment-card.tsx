@@ -1,7 +1,7 @@
 import { Check, Pencil, Trash2, X } from 'lucide-react'
 import { useEffect, useId, useRef, useState, type KeyboardEvent, type ReactNode, type RefObject } from 'react'
 
-import { useAskedFocus } from '../../core/focus/index.ts'
+import { typeText, useAskedFocus } from '../../core/focus/index.ts'
 import { IconButton, Textarea } from '../../core/ui/index.ts'
 
 interface CardProps {
@@ -82,7 +82,7 @@ export function CommentInput({ lineNumber, text, isChange, onWrite, onSubmit, on
     place,
     useIsVisible(field) ? place : undefined,
     () => field.current?.focus({ preventScroll: true }),
-    typed => document.execCommand('insertText', false, typed),
+    typeText,
   )
   const note = text.trim()
   const submit = () => note !== '' && onSubmit(note)

@@ -12,7 +12,7 @@ export function useTaskFocus(
   region: TaskRegion,
   content: string | undefined,
   focus: () => void,
-  type?: (text: string) => void,
+  type?: (text: string) => unknown,
 ): void {
   const { taskId, taskView } = useProvisionedTask()
   const visit = () => {

@@ -1,5 +1,5 @@
 import type { Command, CommandProvider } from '../../core/commands/index.ts'
-import { isAskedFor } from '../../core/focus/index.ts'
+import { isAskedFor, isPlaceAwaited } from '../../core/focus/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { setTaskPinned } from '../../projects/task-actions/index.ts'
 import { appState, getTaskManagerStore, getTaskStore } from '../../stores/app-state/index.ts'
@@ -39,10 +39,17 @@ export function createTaskCommandProvider(projectId: string, taskId: string): Co
 
 /** The keyboard goes to the tab that a shortcut selects. */
 function mainTabCommands(taskView: TaskViewStore): Command[] {
-  const { tabManager } = taskView
-  return tabCommands('task', tabManager, tabManager.resolvedTabs.length > 0).map(command => ({
+  const { tabManager, terminalTabs } = taskView
+  const inDrawer = tabCommands('task', terminalTabs)
+  return tabCommands('task', tabManager, tabManager.resolvedTabs.length > 0).map((command, index) => ({
     ...command,
     execute: () => {
+      // A terminal that the person waits for has no focus yet, but they already mean the drawer's tabs.
+      if (taskView.focusedRegion === 'bottom' && isAskedFor('task') && isPlaceAwaited()) {
+        inDrawer[index]!.execute()
+        taskView.visit('bottom')
+        return
+      }
       if (command.shortcutKey === 'tabClose') {
         taskView.closeTab()
         return
