@@ -166,6 +166,10 @@ test('a changed shortcut and font reach a running terminal', async () => {
 
   const item = page.getByRole('menuitem', { name: 'Settings…' })
   await button('Settings: Ctrl+,').click()
+  // Elsewhere, this opens the palette.
+  await page.keyboard.press('Control+Shift+K')
+  await page.getByText('Settings is now Ctrl+Shift+K').waitFor()
+  await button('Settings: Ctrl+Shift+K').click()
   await page.keyboard.press('Alt+F8')
   await page.getByText('Settings is now Alt+F8').waitFor()
   await button('Application menu').click()

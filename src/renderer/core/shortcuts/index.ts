@@ -1,7 +1,7 @@
 export { type ShortcutKey } from '#shared/shortcuts.ts'
 export { getDefaultHotkey, getEffectiveHotkey } from './bindings.ts'
 export { findConflict, nameRecordedKey } from './recorded-keys.ts'
-export { hasShortcut, runShortcutsOf } from './run-shortcuts.ts'
+export { hasShortcut, pauseShortcuts, runShortcutsOf } from './run-shortcuts.ts'
 export { hotkeyCaps } from './display.ts'
 export { runShiftedShortcut, runTerminalShortcut } from './terminal-keys.ts'
 export { KeyboardBindingsContext, useAriaShortcut, useHotkeys, useShortcut, useTerminalHotkey } from './use-shortcut.ts'

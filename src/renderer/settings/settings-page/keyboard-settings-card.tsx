@@ -1,6 +1,6 @@
 import { useHotkeyRecorder } from '@tanstack/react-hotkeys'
 import { Plus, RotateCcw, X } from 'lucide-react'
-import { useState } from 'react'
+import { useLayoutEffect, useState } from 'react'
 
 import { APP_SHORTCUTS, SHORTCUT_KEYS, type ShortcutKey } from '#shared/shortcuts.ts'
 
@@ -11,6 +11,7 @@ import {
   getEffectiveHotkey,
   hotkeyCaps,
   nameRecordedKey,
+  pauseShortcuts,
 } from '../../core/shortcuts/index.ts'
 import { toast } from '../../core/toast/index.ts'
 import { Button, cn, IconButton, SettingRow } from '../../core/ui/index.ts'
@@ -48,6 +49,7 @@ export function KeyboardSettingsCard() {
       update({ [recorded]: binding }, () => toast({ title: 'Shortcut updated', description }))
     },
   })
+  useLayoutEffect(() => (isRecording ? pauseShortcuts() : undefined), [isRecording])
 
   const row = (key: ShortcutKey) => {
     const { label, description } = APP_SHORTCUTS[key]
