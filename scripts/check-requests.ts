@@ -16,6 +16,7 @@ const UNUSED = [
   'account.saveConsultingLead',
   'app.clipboardWriteText',
   'appSettings.getAll',
+  'appSettings.resetField',
   'providerSettings.getAll',
   'providerSettings.getItem',
   'providerSettings.resetAll',

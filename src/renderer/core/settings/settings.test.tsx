@@ -64,7 +64,7 @@ test('a change that cannot be saved is undone', async () => {
   await waitFor(() => expect(shown()).toEqual([stored, stored]))
 })
 
-test('quick changes are sent at once, and one that cannot be saved leaves the others as they are', async () => {
+test('quick changes and resets are sent at once, and one that cannot be saved leaves the others as they are', async () => {
   expectLogged(/Failed to save the setting "notifications"/)
   const { shown, setting } = show()
   await waitFor(() => expect(shown()[0]).toEqual(stored))
@@ -84,6 +84,10 @@ test('quick changes are sent at once, and one that cannot be saved leaves the ot
   answers[1]!.resolve()
   await waitFor(() => expect(setting().isSaving).toBe(false))
   expect(shown()[0]).toEqual(both)
+
+  act(() => setting().resetField('soundFocusMode'))
+  act(() => setting().update({ osNotifications: true }))
+  await waitFor(() => expect(stored).toEqual({ ...defaults, sound: false }))
 })
 
 test('a change before the setting has loaded keeps the other fields', async () => {

@@ -91,13 +91,16 @@ export function useAppSettingsKey<K extends AppSettingsKey>(key: K): AppSetting<
     onSuccess: readAgain,
   })
   const reset = useMutation({
-    mutationFn: (field?: string) =>
-      field === undefined ? rpc.appSettings.reset(key) : rpc.appSettings.resetField(key, field),
+    mutationFn: () => rpc.appSettings.reset(key),
     onError: error => log.warn(`Failed to reset the setting "${key}":`, error),
     onSuccess: readAgain,
   })
 
   const save = update.mutateAsync
+  const saveNow = useCallback(
+    (change: Change<AppSettings[K]>, onSaved?: () => void) => void save(change).then(onSaved, () => {}),
+    [save],
+  )
   const overrides = data?.overrides
   return {
     value:
@@ -109,8 +112,12 @@ export function useAppSettingsKey<K extends AppSettingsKey>(key: K): AppSetting<
     isSaving: changes.length > 0,
     isOverridden: typeof overrides === 'object' ? Object.keys(overrides).length > 0 : overrides !== undefined,
     isFieldOverridden: field => typeof overrides === 'object' && Object.hasOwn(overrides, field),
-    update: useCallback((change, onSaved) => void save(change).then(onSaved, () => {}), [save]),
-    reset: () => reset.mutate(undefined),
-    resetField: (field, onSaved) => void reset.mutateAsync(field).then(onSaved, () => {}),
+    update: saveNow,
+    reset: () => reset.mutate(),
+    // Like any other change, so that the next one does not bring the old value back.
+    resetField: (field, onSaved) => {
+      const { [field]: initial } = (data?.defaults ?? {}) as Partial<AppSettings[K]>
+      saveNow({ [field]: initial } as Change<AppSettings[K]>, onSaved)
+    },
   }
 }
