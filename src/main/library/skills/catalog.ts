@@ -50,15 +50,19 @@ export async function getCatalog(): Promise<CatalogIndex> {
 
 /** Asks all repositories what they offer. Those that do not answer keep what they offered before. */
 export async function refreshCatalog(): Promise<CatalogIndex> {
-  const before = await readOffered()
-  const sources = listSources()
-  const answers = await Promise.allSettled(sources.map(fetchOfferedSkills))
+  const asked = listSources()
+  const answers = await Promise.allSettled(asked.map(fetchOfferedSkills))
   const failures: Record<string, string> = {}
-  const skills = answers.flatMap((answer, index) => {
-    const { id, displayName } = sources[index]!
-    if (answer.status === 'fulfilled') return answer.value
-    log.warn(`Failed to fetch the skills of ${displayName}:`, answer.reason)
-    failures[id] = errorMessage(answer.reason)
+  // Another refresh may have ended meanwhile. It has also asked the repositories that the person has added since.
+  const before = await readOffered()
+  const sources = [...asked, ...listSources().filter(({ id }) => asked.every(source => source.id !== id))]
+  const skills = sources.flatMap(({ id, displayName }, index) => {
+    const answer = answers[index]
+    if (answer?.status === 'fulfilled') return answer.value
+    if (answer) {
+      log.warn(`Failed to fetch the skills of ${displayName}:`, answer.reason)
+      failures[id] = errorMessage(answer.reason)
+    }
     return before.skills.filter(skill => skill.source === id)
   })
   if (answers.every(({ status }) => status === 'rejected') || skills.length === 0) {

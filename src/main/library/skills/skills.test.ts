@@ -15,6 +15,7 @@ import { dirname, join } from 'node:path'
 
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 
+import type { ServiceReply } from '../../../../tests/support/http-service.ts'
 import { expectLogged } from '../../../../tests/support/logs.ts'
 import { startPublicRepositories } from '../../../../tests/support/public-repositories.ts'
 import { db, run } from '../../core/db/index.ts'
@@ -353,6 +354,22 @@ describe('a repository of the person', () => {
     await data(skills.removeSource({ id: source.id }))
     expect((await data(skills.getSources())).map(({ id }) => id)).toEqual(['openai', 'anthropic'])
     await expect(data(skills.removeSource({ id: 'openai' }))).rejects.toThrow('Default sources cannot be removed')
+  })
+
+  test('stays in the catalog if a refresh from before it was added ends last', async () => {
+    github.put('openai/skills', { 'skills/.curated/pdf/SKILL.md': about('Read PDFs') })
+    github.put('foo/top', { 'skills/tool/SKILL.md': about('Tool') })
+    expectLogged(/Failed to fetch the skills of Anthropic/)
+    const answer = Promise.withResolvers<ServiceReply>()
+    github.answer('/repos/anthropics/skills/contents/skills', () => answer.promise)
+    const early = data(skills.refreshCatalog())
+    await github.request(({ path }) => path.startsWith('/repos/anthropics'))
+    github.answer('/repos/anthropics/skills/contents/skills', () => ({ status: 404 }))
+    await add(`${github.url}/foo/top`)
+    await data(skills.refreshCatalog())
+    answer.resolve({ status: 404 })
+    expect((await early).skills).toContainEqual(expect.objectContaining({ id: 'tool' }))
+    expect(await find('tool')).toHaveLength(1)
   })
 
   test('can have any default branch', async () => {
