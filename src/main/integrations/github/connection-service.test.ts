@@ -252,14 +252,16 @@ describe('the sign-in on a page', () => {
     return pages
   }
 
+  const signInOn = (url: string, isOffered = async () => true) => service.startOAuthFlow(url, isOffered)
+
   test('stores the token that the page hands out', async () => {
     const token = github.addUser('ada')
     let accessToken = ''
     const pages = await startPages(() => ({ body: { accessToken } }))
     expectLogged(/GitHub OAuth flow failed: No access token in response/)
-    expect(await service.startOAuthFlow(pages.url)).toEqual({ success: false, error: 'No access token in response' })
+    expect(await signInOn(pages.url)).toEqual({ success: false, error: 'No access token in response' })
     accessToken = token
-    expect(await service.startOAuthFlow(pages.url)).toMatchObject({ success: true, user: { login: 'ada' } })
+    expect(await signInOn(pages.url)).toMatchObject({ success: true, user: { login: 'ada' } })
     expect(await restarted().resolveTokenRecord()).toEqual({ token, source: 'secure_storage' })
   })
 
@@ -267,11 +269,21 @@ describe('the sign-in on a page', () => {
     ghSays('exit 1')
     const exchange = Promise.withResolvers<ServiceReply>()
     const pages = await startPages(() => exchange.promise)
-    const answer = service.startOAuthFlow(pages.url)
+    const answer = signInOn(pages.url)
     await pages.request(({ path }) => path === '/auth/github/exchange')
     service.cancelAuth()
     exchange.resolve({ body: { accessToken: github.addUser('ada') } })
     expect(await answer).toEqual({ success: false, error: 'Auth cancelled' })
     expect(await restarted().getToken()).toBeNull()
+  })
+
+  test('is not opened after a cancel', async () => {
+    const pages = await startPages(() => ({}))
+    const offer = Promise.withResolvers<boolean>()
+    const answer = signInOn(pages.url, () => offer.promise)
+    service.cancelAuth()
+    offer.resolve(true)
+    expect(await answer).toEqual({ success: false, error: 'Auth cancelled' })
+    expect(shell.openExternal).not.toHaveBeenCalled()
   })
 })

@@ -198,10 +198,18 @@ export class GitHubConnectionServiceImpl {
     }
   }
 
-  /** Signs in on a page of the service at `base`, which is registered at GitHub. The person has to enter no code. */
-  async startOAuthFlow(base: string): Promise<GitHubAuthResult & { user?: GitHubUser }> {
+  /**
+   * Signs in on a page of the service at `base`, which is registered at GitHub. The person has to enter no code. They can
+   * already cancel while `isOffered` asks the service whether it has this page for them.
+   */
+  async startOAuthFlow(
+    base: string,
+    isOffered: () => Promise<boolean>,
+  ): Promise<GitHubAuthResult & { user?: GitHubUser }> {
     const signIn = this.#beginSignIn()
     try {
+      if (!(await isOffered())) throw new Error('There is no account, or its service is out of reach')
+      signIn.signal.throwIfAborted()
       const { accessToken } = await executeOAuthFlow({
         authorizeUrl: `${base}/auth/github`,
         exchangeUrl: serviceAddress('TOLVAN_GITHUB_OAUTH_EXCHANGE_URL', `${base}/auth/github/exchange`),

@@ -61,12 +61,11 @@ export const githubController = createRPCController({
   async connectOAuth(): Promise<GitHubAuthResult & { user?: GitHubUser }> {
     const base = serviceAddress('TOLVAN_GITHUB_OAUTH_URL', '')
     const failed = (error: string) => ({ success: false as const, error })
+    const isOffered = async () => (await account.getSession()).hasAccount && account.checkServerHealth()
     const result = await attempt(
       'GitHub OAuth connect failed:',
-      async () => {
-        const isPossible = base && (await account.getSession()).hasAccount && (await account.checkServerHealth())
-        return isPossible ? connection.startOAuthFlow(base) : failed('There is no GitHub sign-in with an account')
-      },
+      async () =>
+        base ? connection.startOAuthFlow(base, isOffered) : failed('There is no GitHub sign-in with an account'),
       () => failed('OAuth connection failed'),
     )
     if (result.success) telemetryService.capture('integration_connected', { provider: 'github' })

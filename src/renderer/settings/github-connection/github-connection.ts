@@ -1,4 +1,4 @@
-import { makeAutoObservable, runInAction } from 'mobx'
+import { makeAutoObservable, observableRef, runInAction } from 'mobx'
 
 import { githubTokenRefusedChannel } from '#shared/events.ts'
 import type { GitHubConnectionStatus, GitHubTokenSource, GitHubUser } from '#shared/github.ts'
@@ -20,11 +20,15 @@ function readCachedAgain(): void {
 /** The window's connection to GitHub. */
 class GithubConnection {
   readonly signIn = new SignInStore<GitHubConnectionStatus>(() => rpc.github.getStatus())
-  /** True from the person's request to connect until GitHub is connected, or until the dialog opens. */
-  githubLoading = false
+  /** The person's latest request to connect, until GitHub is connected, or until the dialog opens. */
+  request: object | null = null
 
   constructor() {
-    makeAutoObservable(this, { signIn: false }, { autoBind: true })
+    makeAutoObservable(this, { signIn: false, request: observableRef }, { autoBind: true })
+  }
+
+  get githubLoading(): boolean {
+    return this.request !== null
   }
 
   get authenticated(): boolean {
@@ -61,25 +65,28 @@ class GithubConnection {
   }
 
   async handleGithubConnect(): Promise<void> {
-    this.githubLoading = true
+    const request = {}
+    this.request = request
+    // The person may have cancelled it, and perhaps asked again since. Its next step would end the newer sign-in.
+    const isLeft = () => this.request !== request
     try {
       // The person may have signed in elsewhere in the meantime.
       await this.checkStatus()
-      if (this.authenticated || !this.githubLoading) return
+      if (this.authenticated || isLeft()) return
       // Fails at once where there is no page to sign in on.
-      if ((await this.#signInWith(() => rpc.github.connectOAuth())) || !this.githubLoading) return
+      if ((await this.#signInWith(() => rpc.github.connectOAuth())) || isLeft()) return
       void this.login()
       showModal('githubDeviceFlowModal', {})
     } catch (error) {
       toastFailure('Connection Failed', error)
     } finally {
-      runInAction(() => (this.githubLoading = false))
+      if (!isLeft()) runInAction(() => (this.request = null))
     }
   }
 
   cancelGithubConnect(): void {
     const flow = this.githubLoading ? 'OAuth flow' : 'Device flow'
-    this.githubLoading = false
+    this.request = null
     deviceFlow.forget()
     if (!this.signIn.leave()) return
     rpc.github.authCancel().catch(() => {})
