@@ -83,7 +83,7 @@ test('a change computes the next run anew only if it concerns the schedule', asy
   const { id } = await create()
   turnTo('2030-01-08T12:00:00Z')
   // It is due, and its run must not get lost.
-  for (const change of [{ name: 'New' }, { enabled: true }, { enabled: false }]) {
+  for (const change of [{ name: 'New', ...DAILY, timezone: 'UTC' }, { enabled: true }, { enabled: false }]) {
     expect((await automations.update({ id, ...change })).nextRunAt).toBe('2030-01-07T07:00:00.000Z')
   }
   expect((await automations.update({ id, enabled: true })).nextRunAt).toBe('2030-01-09T07:00:00.000Z')

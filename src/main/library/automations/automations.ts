@@ -76,16 +76,17 @@ async function changeAutomation(input: UpdateAutomationInput): Promise<Automatio
 
 /** The columns that say when an automation runs next, if the change concerns them. */
 async function planRuns(input: UpdateAutomationInput): Promise<Partial<AutomationRow>> {
-  const isNewSchedule = input.schedule !== undefined || input.timezone !== undefined
-  if (!isNewSchedule && input.triggerType !== 'cron' && !input.enabled) return {}
+  const hasSchedule = input.schedule !== undefined || input.timezone !== undefined
+  if (!hasSchedule && input.triggerType !== 'cron' && !input.enabled) return {}
   const stored = await readRow(input.id)
   if (!stored) throw new Error('Automation not found')
-  // An automation that is on already may be due right now.
-  if (!isNewSchedule && input.triggerType !== 'cron' && stored.enabled) return {}
 
   const triggerType = input.triggerType ?? stored.trigger_type ?? 'cron'
   const schedule = input.schedule ?? stored.schedule
   const timezone = input.timezone ?? stored.timezone ?? 'UTC'
+  const isSame = triggerType === stored.trigger_type && schedule === stored.schedule && timezone === stored.timezone
+  // An automation that is on already may be due right now. The window always sends the schedule too.
+  if (isSame && stored.enabled && stored.next_run_at !== null) return {}
   return {
     trigger_type: triggerType,
     schedule,
