@@ -109,6 +109,8 @@ export function KeyboardSettingsCard() {
                 'min-w-8 font-normal',
                 isListening ? 'animate-pulse border-accent text-accent motion-reduce:animate-none' : 'font-mono',
               )}
+              // From then on, keys are for something else, such as a field.
+              onBlur={isListening ? cancelRecording : undefined}
               onClick={() => {
                 if (isListening) cancelRecording()
                 else {
@@ -120,7 +122,8 @@ export function KeyboardSettingsCard() {
               {isListening ? 'Press keys...' : hotkey ? display(hotkey) : <Plus className="text-foreground-passive" />}
             </Button>
             {isListening && (
-              <Button variant="ghost" size="xs" onClick={cancelRecording}>
+              // Leaves the focus on the button before it.
+              <Button variant="ghost" size="xs" onMouseDown={event => event.preventDefault()} onClick={cancelRecording}>
                 Cancel
               </Button>
             )}

@@ -1,5 +1,5 @@
 import { QueryClientProvider } from '@tanstack/react-query'
-import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import type { ReactNode } from 'react'
 import { afterEach, expect, test } from 'vitest'
 
@@ -8,6 +8,7 @@ import { APP_SETTINGS, type AppSettings, type AppSettingsKey } from '#shared/set
 import { expectLogged } from '../../../../tests/support/logs.ts'
 import { queryClient } from '../../core/query-cache/index.ts'
 import { connectMainProcess, type Answers } from '../../core/rpc/testing.ts'
+import { KeyboardSettingsCard } from './keyboard-settings-card.tsx'
 import { RepositorySettingsCard } from './repository-settings-card.tsx'
 import { TelemetryCard } from './telemetry-card.tsx'
 import { TerminalSettingsCard } from './terminal-settings-card.tsx'
@@ -76,6 +77,25 @@ test('the telemetry switch shows what the main process has stored', async () => 
   await queryClient.invalidateQueries()
   await waitFor(() => expect(isOn()).toBe(false))
   expect(screen.getByRole('switch').getAttribute('aria-disabled')).toBe('true')
+})
+
+test('what is typed elsewhere while a shortcut is being recorded is no shortcut', async () => {
+  show(
+    <>
+      <KeyboardSettingsCard />
+      <input />
+    </>,
+  )
+  const button = screen.getByRole('button', { name: /^Go Back: / })
+  await waitFor(() => expect(button.hasAttribute('disabled')).toBe(false))
+  button.focus()
+  fireEvent.click(button)
+  await screen.findByText('Press keys...')
+  const field = screen.getByRole('textbox')
+  act(() => field.focus())
+  const isTyped = fireEvent.keyDown(field, { key: 'h' })
+  expect(isTyped).toBe(true)
+  expect(screen.queryByText('Press keys...')).toBeNull()
 })
 
 test('a font is found among the popular and the installed ones, or typed', async () => {
