@@ -12,6 +12,7 @@ import { pathIn } from './paths.ts'
 import {
   isPending,
   isUnlisted,
+  isWithinAny,
   outermost,
   pathsBetween,
   searchNodes,
@@ -225,9 +226,7 @@ export class FileTreeView {
       description: `${what} will be permanently deleted. This action cannot be undone.`,
       confirmLabel: 'Delete',
       variant: 'destructive',
-      onSuccess: () => {
-        for (const path of outermost(paths)) void this.#remove(path, isFolder(path))
-      },
+      onSuccess: () => void this.#remove(outermost(paths), isFolder),
     })
   }
 
@@ -237,15 +236,16 @@ export class FileTreeView {
       description: `What was typed in "${path}" and never saved will be lost.`,
       confirmLabel: 'Discard',
       variant: 'destructive',
-      onSuccess: () => void attempt(`Failed to discard the text of ${lastName(path)}`, () => this.#forget(path)),
+      onSuccess: () => void attempt(`Failed to discard the text of ${lastName(path)}`, () => this.#forget([path])),
     })
   }
 
-  /** Returns the row that gets the focus after a file or folder was deleted. */
-  #rowAfter(path: string): string | undefined {
+  /** Returns the row that gets the focus after files or folders were deleted. */
+  #rowAfter(gone: readonly string[]): string | undefined {
+    const folders = new Set(gone)
     const paths = this.rows.flatMap(row => (isPending(row) ? [] : [row.path]))
-    const index = paths.findIndex(each => isWithin(each, path))
-    const others = paths.filter(each => !isWithin(each, path))
+    const index = paths.findIndex(path => isWithinAny(path, folders))
+    const others = paths.filter(path => !isWithinAny(path, folders))
     return others[index] ?? others.at(-1)
   }
 
@@ -299,23 +299,28 @@ export class FileTreeView {
   }
 
   /** The tabs are only closed if the deletion succeeds. */
-  async #remove(path: string, isFolder: boolean): Promise<void> {
-    const next = this.#rowAfter(path)
-    await attempt(`Failed to delete ${lastName(path)}`, async () => {
-      await this.#operations.remove(path, isFolder)
-      await this.#forget(path, next)
-    })
+  async #remove(paths: readonly string[], isFolder: (path: string) => boolean): Promise<void> {
+    const next = this.#rowAfter(paths)
+    const gone: string[] = []
+    const remove = async (path: string) => {
+      await this.#operations.remove(path, isFolder(path))
+      gone.push(path)
+    }
+    await Promise.all(paths.map(path => attempt(`Failed to delete ${lastName(path)}`, () => remove(path))))
+    await attempt('Failed to discard the text of deleted files', () => this.#forget(gone, next))
   }
 
-  async #forget(path: string, next = this.#rowAfter(path)): Promise<void> {
+  /** There can be thousands of paths, and the rows are drawn again after each action. */
+  async #forget(paths: readonly string[], next = this.#rowAfter(paths)): Promise<void> {
     const { tabManager, editorView } = this.task.taskView
-    for (const tab of tabManager.entries.values())
-      if (tab.kind === 'file' && isWithin(tab.path, path)) tabManager.closeTab(tab.tabId)
+    const folders = new Set(paths)
     runInAction(() => {
-      this.selectedPaths.delete(path)
-      if (this.focusedPath !== undefined && isWithin(this.focusedPath, path)) this.focusedPath = next
+      for (const tab of tabManager.entries.values())
+        if (tab.kind === 'file' && isWithinAny(tab.path, folders)) tabManager.closeTab(tab.tabId)
+      for (const path of paths) this.selectedPaths.delete(path)
+      if (this.focusedPath !== undefined && isWithinAny(this.focusedPath, folders)) this.focusedPath = next
     })
-    await editorView.discardText(path)
+    await Promise.all(paths.map(path => editorView.discardText(path)))
   }
 }
 

@@ -1,5 +1,8 @@
-import { expect, test } from 'vitest'
+import { autorun } from 'mobx'
+import { expect, onTestFinished, test, vi } from 'vitest'
 
+import { createModal, modalRegistry, modalStore } from '../../core/modals/index.ts'
+import { connectMainProcess } from '../../core/rpc/testing.ts'
 import type { FileNode } from '../../stores/files/index.ts'
 import type { ProvisionedTask } from '../../stores/tasks/index.ts'
 import { FileTreeView } from './file-tree-view.ts'
@@ -57,6 +60,34 @@ test('what lies in a copied folder is not copied once more', () => {
   const view = new FileTreeView(place as ProvisionedTask)
   view.copy(['src/in', 'src/in/a', 'src/inner', 'z'])
   expect(view.copiedPaths).toEqual(['src/in', 'src/inner', 'z'])
+})
+
+test('thousands of files can be deleted together without drawing the tree for each', async () => {
+  connectMainProcess({ 'fs.removeFile': () => ({ success: true, data: { success: true } }) })
+  const paths = Array.from({ length: 3000 }, (_, n) => `many/${n}`)
+  const nodes = new Map([node('many', 'directory'), ...paths.map(path => node(path)), node('z')].map(n => [n.path, n]))
+  const files = {
+    nodes,
+    childIndex: new Map([
+      [null, ['many', 'z']],
+      ['many', paths],
+    ]),
+    refresh: () => {},
+  }
+  const editorView = { expandedPaths: new Set(['many']), ownFolders: new Set(), unsavedPaths: [], discardText: vi.fn() }
+  const taskView = { editorView, tabManager: { entries: new Map() } }
+  const view = new FileTreeView({ workspace: { files }, taskView } as unknown as ProvisionedTask)
+  view.selectedPaths.replace(paths)
+  view.setFocusedPath('many/7')
+  const counts: number[] = []
+  onTestFinished(autorun(() => void counts.push(view.selectedPaths.size)))
+
+  modalRegistry.confirmActionModal = createModal(() => null)
+  view.askToDelete(paths)
+  ;(modalStore.activeModalArgs as { onSuccess(): void }).onSuccess()
+  await vi.waitFor(() => expect(editorView.discardText).toHaveBeenCalledTimes(3000))
+  expect(counts).toEqual([3000, 0])
+  expect(view.focusedPath).toBe('z')
 })
 
 test('a search finds files and folders by name in all folders, or by a part of their path', () => {

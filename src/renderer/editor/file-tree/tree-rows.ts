@@ -1,5 +1,3 @@
-import { isWithin } from '#shared/paths.ts'
-
 import type { FileNode } from '../../stores/files/index.ts'
 
 /** The row in which the name of a new file or folder is typed. */
@@ -47,7 +45,15 @@ export function pathsBetween(rows: readonly TreeRow[], from: string, to: string)
 
 /** Leaves out what lies in another of the paths, since a folder stands for everything in it. */
 export function outermost(paths: readonly string[]): string[] {
-  return paths.filter(path => !paths.some(other => other !== path && isWithin(path, other)))
+  const folders = new Set(paths)
+  return paths.filter(path => !isWithinAny(path.slice(0, Math.max(path.lastIndexOf('/'), 0)), folders))
+}
+
+/** Whether a path is one of the others or lies in one. Fast for thousands of them. */
+export function isWithinAny(path: string, others: ReadonlySet<string>): boolean {
+  for (let end = path.length; end > 0; end = path.lastIndexOf('/', end - 1))
+    if (others.has(path.slice(0, end))) return true
+  return false
 }
 
 const { compare } = new Intl.Collator()
