@@ -1,5 +1,6 @@
 import { FileQuestion, FileX2, Globe } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
+import { useState } from 'react'
 
 import { Button } from '../../core/ui/index.ts'
 import { FileNotice, TooLargeNotice } from '../../parts/files/index.ts'
@@ -24,11 +25,14 @@ export const EditorMainPanel = observer(() => {
 })
 
 const ImageFile = observer(({ file: { path, content, failure, isLoading } }: { file: FileTabStore }) => {
-  if (content !== '') return <ImageView path={path} source={content} />
+  const [broken, setBroken] = useState<string>()
+  // An agent may still be writing the file. Its next content is tried again.
+  if (content !== '' && content !== broken)
+    return <ImageView path={path} source={content} onError={() => setBroken(content)} />
   if (!isLoading) {
     return (
       <FileNotice icon={FileX2} path={path}>
-        <p>{failure}</p>
+        <p>{failure ?? 'Failed to decode image'}</p>
       </FileNotice>
     )
   }
