@@ -63,9 +63,15 @@ const CHANGED_SIDE = '.editor.modified'
 const card = (name: string) => page.getByRole('region', { name })
 
 test('a file is saved as it was typed, and never over an agent’s later changes', async () => {
+  write('early', 'one')
+  await openFile('early')
+  // The editor has not been loaded yet.
+  await page.keyboard.type('X')
+  await press('Control+S')
+  await soon(() => read('early')).toBe('Xone')
+
   write('f', 'one')
   await openFile('f')
-  // The editor has not been loaded yet.
   await page.keyboard.type('X')
   await soon(lines).toEqual(['Xone'])
   await press('Control+S')

@@ -111,12 +111,17 @@ function runShortcut(event: KeyboardEvent): boolean {
 }
 
 /**
- * Once something else has loaded, for example a task that is still being created, this runs the shortcuts that are only
- * possible there.
+ * Once something else has loaded, this runs the shortcuts that are only possible there, for example in a task that is
+ * still being created. It also presses the keys of a code editor there, such as the one that saves.
  */
 function runLater(event: KeyboardEvent): boolean {
   const { key, ctrlKey, altKey, metaKey } = event
   const isShortcut = (ctrlKey || altKey || metaKey) && !/^(Control|Alt|Meta|Shift)$/.test(key)
-  if (isShortcut && !hasShortcut(event)) keepShortcut(() => runTerminalShortcut(event))
+  if (isShortcut && !hasShortcut(event)) keepShortcut(() => runTerminalShortcut(event) || pressInEditor(event))
   return false
+}
+
+function pressInEditor(event: KeyboardEvent): void {
+  const field = document.activeElement
+  if (field?.closest('.monaco-editor')) field.dispatchEvent(new KeyboardEvent(event.type, event))
 }

@@ -123,6 +123,21 @@ test('a shortcut for a part of a task that is still being created runs later, an
   unregister()
 })
 
+test('a key of an editor that is still loading is pressed there later, and a shortcut of the window runs once', () => {
+  document.body.innerHTML = '<div id="root"><div class="monaco-editor"><input></div></div>'
+  const input = document.querySelector('input')!
+  const [heard, closeTab] = [vi.fn(), vi.fn()]
+  input.addEventListener('keydown', ({ key }) => heard(key))
+  const { unregister } = getHotkeyManager().register('Control+W', closeTab)
+  askForFocus('task')
+  for (const key of ['s', 'w'])
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey: true, bubbles: true }))
+  takeFocus('task', () => input.focus())
+  expect(heard.mock.calls).toEqual([['s']])
+  expect(closeTab).toHaveBeenCalledOnce()
+  unregister()
+})
+
 test('no key is for a view that the person has left, even if the next one still loads', () => {
   document.body.innerHTML = '<main><input></main>'
   const field = document.querySelector('input')!

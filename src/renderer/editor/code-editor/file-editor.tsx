@@ -38,9 +38,6 @@ export const FileEditor = observer(({ path }: { path: string }) => {
   useEffect(() => {
     lease?.editor.updateOptions({ readOnly: whyReadOnly !== undefined, ariaLabel: path })
   }, [lease, path, whyReadOnly])
-  // After that, since what was typed early must not change a file that is only read.
-  useEditorFocus(lease?.editor, hasText ? uri : undefined)
-
   const save = useEffectEvent(() => void taskView.editorView.saveFile(path))
   const saveAll = useEffectEvent(() => void taskView.editorView.saveAllFiles())
   // Not for each file, because the editor sorts all its keys each time.
@@ -48,6 +45,8 @@ export const FileEditor = observer(({ path }: { path: string }) => {
     const keys = lease && addSaveKeys(lease, { save: () => save(), saveAll: () => saveAll() })
     return () => keys?.dispose()
   }, [lease])
+  // After that, since what was typed early must not change a file that is only read, and may end with a key that saves.
+  useEditorFocus(lease?.editor, hasText ? uri : undefined)
 
   return (
     <div className="isolate flex size-full flex-col bg-background-1">
