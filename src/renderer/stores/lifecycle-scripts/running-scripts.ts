@@ -23,6 +23,11 @@ export class RunningScripts {
     return this.#ids.load()
   }
 
+  /** Call this when a script may have ended. */
+  check(): void {
+    this.#ids.invalidate()
+  }
+
   has(id: string): boolean {
     return this.#ids.data?.includes(id) ?? false
   }

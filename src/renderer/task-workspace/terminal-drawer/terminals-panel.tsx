@@ -12,9 +12,6 @@ import { useTabShortcuts } from '../task-commands/index.ts'
 import { TerminalDrawerSidebar } from './terminal-drawer-sidebar.tsx'
 import { TerminalPtyContent } from './terminal-pty-content.tsx'
 
-/** The character that a terminal sends for Ctrl+C. */
-const INTERRUPT = '\u0003'
-
 /** The person's own terminals in a task's folder, and the project's scripts. */
 export const TerminalsPanel = observer(() => {
   const { projectId, taskId, workspaceId, taskView, workspace } = useProvisionedTask()
@@ -57,7 +54,6 @@ export const TerminalsPanel = observer(() => {
     script.markRunning(request)
     request.catch((error: unknown) => toastFailure(`Failed to run ${name}`, error))
   }
-  const stop = (script: LifecycleScriptStore) => void rpc.pty.sendInput(script.session.sessionId, INTERRUPT)
 
   const onFocus = () => {
     setHasFocus(true)
@@ -97,7 +93,7 @@ export const TerminalsPanel = observer(() => {
             onSelectTerminal={showTerminal}
             onSelectScript={showScript}
             onRunScript={run}
-            onStopScript={stop}
+            onStopScript={script => script.interrupt()}
           />
         </ResizablePanel>
       </ResizablePanelGroup>
