@@ -81,6 +81,11 @@ test("a person's own shells are in a drawer below the agents", async () => {
   await drawer.getByRole('button', { name: 'Close terminal' }).first().click()
   await page.keyboard.type('echo $((6 * 8))!\n')
   await drawer.locator('.xterm-rows').getByText('48!').waitFor()
+  // So does somebody whose window becomes small meanwhile.
+  await page.setViewportSize({ width: 1400, height: 600 })
+  await page.keyboard.type('echo $((6 * 9))!\n')
+  await drawer.locator('.xterm-rows').getByText('54!').waitFor()
+  await page.setViewportSize({ width: 1400, height: 900 })
 })
 
 test('the title bar shows the state of the task’s branch', async () => {

@@ -1,6 +1,8 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { OnPanelResize, PanelImperativeHandle } from 'react-resizable-panels'
 
+import { FIELD } from '../../core/focus/index.ts'
+
 interface Options {
   /** The panel's size is stored under this key, so that it is the same in all tasks. */
   sizeKey: string
@@ -9,7 +11,7 @@ interface Options {
   onChange: (isOpen: boolean) => void
   defaultSize: string
   minSize: string
-  /** A media query for windows that have no room for the panel. */
+  /** A media query for windows that have no room for the panel. It stays open there while the person types in it. */
   tooSmall: string
   /** The task's panels that were closed because of `tooSmall`, by their `sizeKey`. They open when the window grows. */
   withoutRoom: Set<string>
@@ -18,6 +20,7 @@ interface Options {
 /** Returns the props of a panel that follows `isOpen`. */
 export function useClosablePanel({ sizeKey, isOpen, onChange, minSize, tooSmall, withoutRoom, ...options }: Options) {
   const panelRef = useRef<PanelImperativeHandle>(null)
+  const elementRef = useRef<HTMLDivElement>(null)
   const [defaultSize] = useState(() => localStorage.getItem(sizeKey) ?? options.defaultSize)
   const [wasOpen] = useState(isOpen)
   const isNew = useRef(!wasOpen)
@@ -38,8 +41,12 @@ export function useClosablePanel({ sizeKey, isOpen, onChange, minSize, tooSmall,
   }, [isOpen, defaultSize, minSize])
 
   const close = useEffectEvent(() => {
-    if (isOpen) onChange(false)
-    return isOpen
+    const focused = document.activeElement
+    // What the person types next would press a button, or answer an agent.
+    const isTypedIn = focused?.matches(FIELD) && elementRef.current?.contains(focused)
+    const closes = isOpen && !isTypedIn
+    if (closes) onChange(false)
+    return closes
   })
   const open = useEffectEvent(() => onChange(true))
   useEffect(() => {
@@ -70,6 +77,7 @@ export function useClosablePanel({ sizeKey, isOpen, onChange, minSize, tooSmall,
   }
   return {
     panelRef,
+    elementRef,
     collapsible: true,
     minSize,
     defaultSize: wasOpen ? defaultSize : '0px',
