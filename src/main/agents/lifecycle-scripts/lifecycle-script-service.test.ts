@@ -5,11 +5,13 @@ import { join } from 'node:path'
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
+import { startSshd } from '../../../../tests/support/sshd.ts'
 import { log } from '../../core/log/index.ts'
-import { LocalExecutionContext } from '../../host/exec/index.ts'
+import { LocalExecutionContext, SshExecutionContext } from '../../host/exec/index.ts'
+import { connectTestHost } from '../../host/ssh/testing.ts'
 import { PtySessionRegistry } from '../pty/index.ts'
 import { eventually, TestWindow } from '../pty/testing.ts'
-import { LocalTerminalProvider } from '../terminals/index.ts'
+import { LocalTerminalProvider, SshTerminalProvider } from '../terminals/index.ts'
 import { LifecycleScriptService } from './index.ts'
 import { typedLine } from './typed-line.ts'
 
@@ -105,6 +107,31 @@ test.each([{ tmux: false }, { tmux: true }])('a running script is not typed into
   await eventually(() => expect(window.on(`pty:exit.${sessionId}`)).toHaveLength(1))
   vi.restoreAllMocks()
   expect(await isRunning()).toBe(false)
+})
+
+test('a script on an SSH host no longer runs once the person has interrupted it', async () => {
+  const sshd = await startSshd()
+  const proxy = await connectTestHost(sshd)
+  const place = { projectId: 'p', scopeId: 'w', taskPath: sshd.home, ctx: new SshExecutionContext(proxy) }
+  const options = { ...place, proxy, connectionId: 'host' }
+  const terminals = new SshTerminalProvider(options, { registry, events: window.events })
+  service = new LifecycleScriptService({ projectId: 'p', workspaceId: 'w', terminals }, registry)
+  const run = { type: 'run', script: `echo ran >>${file('out')}; cat` }
+  const { terminalId, sessionId } = await service.resolveIds(run)
+  try {
+    await service.runLifecycleScript(run, { exit: true })
+    await eventually(() => expect(lines('out')).toEqual(['ran']))
+    // After the time in which the shell could still be starting.
+    const now = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 60_000)
+    expect(await service.getRunningTerminals()).toEqual([terminalId])
+    registry.type(sessionId, '\x03')
+    expect(await service.getRunningTerminals()).toEqual([])
+    now.mockRestore()
+  } finally {
+    await service.dispose()
+    proxy.client.end()
+    await sshd.close()
+  }
 })
 
 test('a script may delete its own folder', async () => {

@@ -35,7 +35,7 @@ interface Options {
 /** The scripts of one workspace. Each has a terminal with a waiting shell, and runs when its text is typed there. */
 export class LifecycleScriptService {
   readonly #options: Options
-  readonly #registry: Pick<typeof ptySessionRegistry, 'get'>
+  readonly #registry: Pick<typeof ptySessionRegistry, 'get' | 'getActivity'>
   /** When each terminal's script was last typed. Removed when the shell ends. */
   readonly #typed = new Map<string, { at: number; exit: boolean }>()
   /** The size of each terminal's last shell, which the next one gets too. */
@@ -66,12 +66,14 @@ export class LifecycleScriptService {
   }
 
   /**
-   * The terminals whose script is running. Where that is unknown, a script that ends its shell counts as running until
-   * then.
+   * The terminals whose script is running. Where that is unknown, as on SSH hosts, a script that ends its shell counts as
+   * running until then, or until the person interrupts it. Its shell then stays.
    */
   async getRunningTerminals(): Promise<string[]> {
     const typed = [...this.#typed]
-    const running = await Promise.all(typed.map(async ([id, { exit }]) => (await this.#isRunning(id)) ?? exit))
+    const running = await Promise.all(
+      typed.map(async ([id, { at, exit }]) => (await this.#isRunning(id)) ?? (exit && !this.#wasInterrupted(id, at))),
+    )
     return typed.filter((_, index) => running[index]).map(([id]) => id)
   }
 
@@ -108,6 +110,12 @@ export class LifecycleScriptService {
     const typed = this.#typed.get(terminalId)
     if (!typed) return false
     return performance.now() - typed.at < START_MS || this.#options.terminals.isBusy(terminalId)
+  }
+
+  #wasInterrupted(terminalId: string, since: number): boolean {
+    const { projectId, workspaceId } = this.#options
+    const activity = this.#registry.getActivity(makePtySessionId(projectId, workspaceId, terminalId))
+    return activity.some(({ interruptedAt }) => interruptedAt > since)
   }
 
   /** Opens a new shell for the next run. Nobody waits for this, so a failure is only logged. */

@@ -46,6 +46,8 @@ export interface SessionActivity {
   /** Whether the person has typed anything into it, and how many typed characters are not sent yet. */
   wasTypedInto: boolean
   unsent: number
+  /** When the person pressed Ctrl+C last, as `performance.now()` told it. */
+  interruptedAt: number
 }
 
 /** What a view gets when it opens: the latest output, and more. What comes after it follows as `pty:data`. */
@@ -107,7 +109,7 @@ export class PtySessionRegistry {
       stopInput: this.#events.on(ptyInputChannel, data => this.#takeAnswers(sessionId, data), sessionId),
       questions,
       isLowered: false,
-      activity: { printedAt: Date.now(), shownAt: 0, wasTypedInto: false, unsent: 0 },
+      activity: { printedAt: Date.now(), shownAt: 0, wasTypedInto: false, unsent: 0, interruptedAt: 0 },
       onResize,
     }
     this.#entries.set(sessionId, entry)
@@ -186,6 +188,7 @@ export class PtySessionRegistry {
     entry.session.write(data)
     entry.activity.wasTypedInto ||= text !== ''
     entry.activity.unsent = countUnsent(entry.activity.unsent, text)
+    if (text.includes(CTRL_C)) entry.activity.interruptedAt = performance.now()
     return true
   }
 
