@@ -4,6 +4,7 @@ import { basenameFromAnyPath, isWithin, lastName } from '#shared/paths.ts'
 
 import { showModal } from '../../core/modal-host/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
+import { withVisibleMarks } from '../../core/ui/index.ts'
 import { buildVisibleRows, type FileNode } from '../../stores/files/index.ts'
 import type { ProvisionedTask } from '../../stores/tasks/index.ts'
 import { renameFile, typedPath } from '../../task-workspace/file-actions/index.ts'
@@ -220,7 +221,7 @@ export class FileTreeView {
     const [first = ''] = paths
     const isOne = paths.length === 1
     const kind = isFolder(first) ? 'folder' : 'file'
-    const what = isOne ? `"${lastName(first)}"` : `${paths.length} items`
+    const what = isOne ? `"${withVisibleMarks(lastName(first))}"` : `${paths.length} items`
     showModal('confirmActionModal', {
       title: `Delete ${isOne ? kind : what}`,
       description: `${what} will be permanently deleted. This action cannot be undone.`,
@@ -233,7 +234,7 @@ export class FileTreeView {
   askToDiscard({ path }: FileNode): void {
     showModal('confirmActionModal', {
       title: 'Discard unsaved text',
-      description: `What was typed in "${path}" and never saved will be lost.`,
+      description: `What was typed in "${withVisibleMarks(path)}" and never saved will be lost.`,
       confirmLabel: 'Discard',
       variant: 'destructive',
       onSuccess: () => void attempt(`Failed to discard the text of ${lastName(path)}`, () => this.#forget([path])),

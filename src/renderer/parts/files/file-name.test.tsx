@@ -1,7 +1,7 @@
 import { render, screen } from '@testing-library/react'
 import { expect, test } from 'vitest'
 
-import { FileName } from './index.ts'
+import { FileName, TooLargeNotice } from './index.ts'
 
 /** The pieces that a narrow row draws. Only the first one is cut off. */
 const piecesOf = (name: string) => {
@@ -18,4 +18,9 @@ test.each([
 ])('the end of "%s" stays in sight', (name, pieces) => {
   expect(piecesOf(name)).toEqual(pieces)
   expect(screen.getByText(name.replace('\u202E', '[U+202E]'))).toBeTruthy()
+})
+
+test('a notice in the place of a file shows what it is really called', () => {
+  render(<TooLargeNotice path={'lib/\u202Etxt.exe'} />)
+  expect(screen.getByText('[U+202E]txt.exe')).toBeTruthy()
 })

@@ -3,6 +3,7 @@ import type { ReactNode } from 'react'
 
 import { lastName } from '#shared/paths.ts'
 
+import { withVisibleMarks } from '../../core/ui/index.ts'
 import { formatBytes } from './format-bytes.ts'
 
 interface FileNoticeProps {
@@ -16,7 +17,7 @@ export function FileNotice({ icon: Icon, path, children }: FileNoticeProps) {
   return (
     <div className="flex size-full flex-col items-center justify-center gap-1 p-6 text-center text-small text-foreground-muted">
       <Icon aria-hidden className="mb-3 size-8 text-foreground-passive" strokeWidth={1.25} />
-      <p className="max-w-full text-body wrap-anywhere text-foreground">{lastName(path)}</p>
+      <p className="max-w-full text-body wrap-anywhere text-foreground">{withVisibleMarks(lastName(path))}</p>
       {children}
     </div>
   )
