@@ -249,8 +249,15 @@ test('a tab shows and saves the file that it names, also from a preview', async 
   write('half.png', 'not yet')
   await openFile('half.png')
   await page.getByText('Failed to decode image').waitFor()
-  copyFileSync(join(import.meta.dirname, '../../src/renderer/public/icon.png'), join(copy.path, 'half.png'))
+  const drawn = join(import.meta.dirname, '../../src/renderer/public/icon.png')
+  copyFileSync(drawn, join(copy.path, 'half.png'))
   await page.getByRole('img', { name: 'half.png' }).waitFor()
+
+  write('report.md', '![the result](result.png)')
+  await openFile('report.md')
+  await page.getByText('Image not found').waitFor()
+  copyFileSync(drawn, join(copy.path, 'result.png'))
+  await page.getByRole('img', { name: 'the result' }).waitFor()
 })
 
 test('files that would keep the window busy for ever are not drawn', async () => {
