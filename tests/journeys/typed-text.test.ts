@@ -253,7 +253,10 @@ test('comments, a commit message, project settings and the prompt of a new task 
   await openPage('Settings')
   expect(await run().inputValue()).toBe('npm run half')
   await page.keyboard.press('Control+n')
-  expect(await page.getByRole('textbox', { name: 'Prompt' }).inputValue()).toBe('Half a prompt')
+  const prompt = page.getByRole('textbox', { name: 'Prompt' })
+  await prompt.and(page.locator(':focus')).waitFor()
+  await page.keyboard.type(' and the rest')
+  expect(await prompt.inputValue()).toBe('Half a prompt and the rest')
   await page.keyboard.press('Escape')
   await showTask(tolvan, place)
   const typed = await page.evaluate(() => {
