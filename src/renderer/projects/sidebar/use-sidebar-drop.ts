@@ -37,13 +37,27 @@ async function addDroppedFolder(file: File): Promise<string | undefined> {
   }
 }
 
-/** Adds all folders and opens the first project. */
+/** Returns a function that tells whether the person has pressed anything since. Call it once. */
+function watchPresses(): () => boolean {
+  const pressed = new AbortController()
+  const { signal } = pressed
+  for (const type of ['keydown', 'mousedown']) addEventListener(type, () => pressed.abort(), { capture: true, signal })
+  return () => {
+    const { aborted } = signal
+    pressed.abort()
+    return aborted
+  }
+}
+
+/** Adds all folders, and opens the first project unless the person has gone on with something else meanwhile. */
 async function addDroppedFolders(files: File[]): Promise<void> {
+  const hasGoneOn = watchPresses()
   const added = await Promise.all(files.map(addDroppedFolder))
+  const isElsewhere = hasGoneOn()
   const ids = added.filter(id => id !== undefined)
   const [first] = ids
   if (first === undefined) return
-  navigation.navigate('project', { projectId: first })
+  if (!isElsewhere) navigation.navigate('project', { projectId: first })
   if (ids.length > 1) toast({ title: 'Projects added', description: `${ids.length} projects added.` })
 }
 
