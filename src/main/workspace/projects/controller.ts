@@ -1,6 +1,6 @@
 import type { BootstrapStatus } from '#shared/lifecycle.ts'
 import type { ProjectSettings, UpdateProjectSettingsError } from '#shared/project-settings.ts'
-import type { OpenProjectError } from '#shared/projects.ts'
+import type { OpenProjectError, Project } from '#shared/projects.ts'
 import { err, ok, type Failure, type Result } from '#shared/result.ts'
 import { createRPCController } from '#shared/rpc.ts'
 
@@ -9,7 +9,7 @@ import { log } from '../../core/log/index.ts'
 import { isFolder } from '../../host/fs/index.ts'
 import { sshConnectionManager } from '../../host/ssh/index.ts'
 import { readProjectSettings } from '../workspaces/index.ts'
-import { deleteProject } from './delete-project.ts'
+import { deleteProject, findDeletion } from './delete-project.ts'
 import { isMissingOnHost } from './open-project.ts'
 import { projectManager } from './project-manager.ts'
 import {
@@ -34,7 +34,8 @@ export const projectController = createRPCController({
   createSshProject,
   getLocalProjectPathStatus,
   getSshProjectPathStatus,
-  getProjects,
+  /** Without those that the person has just deleted, even if their tasks are still ending. */
+  getProjects: (): Project[] => getProjects().filter(({ id }) => !findDeletion(id)),
   deleteProject,
   relocateProject,
   getLocalProjectByPath,

@@ -6,11 +6,25 @@ import { projectEvents } from './project-events.ts'
 import { projectManager } from './project-manager.ts'
 import { getProjectById } from './project-records.ts'
 
+/** Each can take a while, since the tasks run their scripts at the end. */
+const deletions = new Map<string, Promise<void>>()
+
 /**
  * Ends everything that runs for the project and deletes its rows. Its folder, worktrees and branches stay, as do
  * machines with work.
  */
 export async function deleteProject(projectId: string): Promise<void> {
+  const deletion = deletions.get(projectId) ?? carryOut(projectId).finally(() => deletions.delete(projectId))
+  deletions.set(projectId, deletion)
+  await deletion
+}
+
+/** Undefined for a project that is not being deleted. */
+export function findDeletion(projectId: string): Promise<void> | undefined {
+  return deletions.get(projectId)
+}
+
+async function carryOut(projectId: string): Promise<void> {
   const project = projectManager.getProject(projectId)
   if (project) {
     await Promise.allSettled(

@@ -6,6 +6,8 @@ import { join } from 'node:path'
 
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 
+import type { Project } from '#shared/projects.ts'
+
 import { allowLogged, expectLogged } from '../../../../tests/support/logs.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
 import { startSshd, type Sshd } from '../../../../tests/support/sshd.ts'
@@ -255,12 +257,13 @@ test('a deleted project leaves its folder and nothing else', async () => {
   run(db.insertInto('tasks').values({ id: 't', project_id: id, name: 'Task', status: 'todo', is_pinned: 0 }))
   for (const key of [`project:${id}`, 'task:t', 'sidebar']) viewStateService.save(key, {})
   const seen: string[] = []
+  const countRows = () => all(db.selectFrom('projects').select('id')).length
   const offs = [
     projectEvents.on('project:deleting', async () => {
       await Promise.resolve()
-      seen.push(`deleting ${projects.getProjects().length}`)
+      seen.push(`deleting ${countRows()}`)
     }),
-    projectEvents.on('project:deleted', () => void seen.push(`deleted ${projects.getProjects().length}`)),
+    projectEvents.on('project:deleted', () => void seen.push(`deleted ${countRows()}`)),
   ]
   await projects.deleteProject(id)
   for (const off of offs) off()
@@ -270,6 +273,25 @@ test('a deleted project leaves its folder and nothing else', async () => {
   expect(kept).toEqual(['fts_version', 'view-state:sidebar'])
   expect(projectManager.getProject(id)).toBeUndefined()
   expect(existsSync(join(repository.path, '.git'))).toBe(true)
+})
+
+test('a project that is being deleted is not listed any more, and can be added anew', async () => {
+  const { path } = repository
+  const { id } = await projects.createLocalProject({ name: 'Old', path })
+  const other = TestRepository.create(join(folder, 'other'))
+  let listed: Project[] | undefined
+  let adding: Promise<Project> | undefined
+  const off = projectEvents.on('project:deleting', async () => {
+    listed = projects.getProjects()
+    adding = projects.createLocalProject({ name: 'New', path })
+    // Takes longer than it takes to find the old project.
+    await projects.createLocalProject({ name: 'Other', path: other.path })
+  })
+  await projects.deleteProject(id)
+  off()
+  expect(listed).toEqual([])
+  expect(await adding).toMatchObject({ name: 'New', path })
+  expect(projects.getProjects().map(({ name }) => name)).toContain('New')
 })
 
 test('a project on an SSH host moves to another connection', async () => {

@@ -9,6 +9,7 @@ import { db, first, NOW } from '../../core/db/index.ts'
 import { log } from '../../core/log/index.ts'
 import { resolveBaseRefFromRemoteDefault, type GitService, type RepositoryDetection } from '../git/index.ts'
 import { openFolder, reachMachine, type WorkspaceType } from '../workspaces/index.ts'
+import { findDeletion } from './delete-project.ts'
 import { projectEvents } from './project-events.ts'
 import { projectManager } from './project-manager.ts'
 import {
@@ -65,6 +66,8 @@ async function register(machine: WorkspaceType, request: NewProject): Promise<Pr
   const git = await openRepository(machine, request.path)
   if (!git) throw new Error('Invalid directory')
   const { baseRef, rootPath } = await ensureGitRepository(git, request.initGitRepository ?? false)
+  // Some people remove a project to add it anew at once.
+  await findDeletion(findProjectAt(machine, rootPath)?.id ?? '')?.catch(() => {})
   const known = findProjectAt(machine, rootPath)
   if (known) return known
   const project = insertProject(machine, {
