@@ -35,8 +35,8 @@ export const ProjectMainPanel = observer(() => {
   if (!project) return null
   if (kind === 'creating') return <PendingProjectStatus project={project} />
   if (kind === 'bootstrapping') return <ProjectBootstrappingPanel />
-  if (kind === 'path_not_found') return <ProjectPathNotFoundPanel project={project} />
-  if (kind === 'ssh_disconnected') return <ProjectSshDisconnectedPanel project={project} />
+  if (kind === 'path_not_found') return <ProjectPathNotFoundPanel key={project.id} project={project} />
+  if (kind === 'ssh_disconnected') return <ProjectSshDisconnectedPanel key={project.id} project={project} />
   if (kind === 'mount_error') return <ProjectBootstrapErrorPanel project={project} />
   return kind === 'ready' ? <ActiveProject key={project.id} project={project.mountedProject!} /> : null
 })
