@@ -80,6 +80,36 @@ test('a folder is chosen from a list where the system has no dialog', async () =
   expect(await cancelled).toBeNull()
 })
 
+test('a second Enter does not leave the folder that the first one has opened or made', async () => {
+  const { shell, page, userData } = open
+  const start = join(userData, 'twice')
+  mkdirSync(join(start, 'a/b'), { recursive: true })
+  const picked = shell.pickFolder({ title: 'Open project' }, start)
+  const row = (name: string) => page.getByRole('button', { name, exact: true })
+  /** Presses Enter again as soon as it has led to another row. */
+  const pressTwice = async (press: () => Promise<void>) => {
+    const next = await page.evaluateHandle(() => ({
+      isPressed: new Promise<void>(resolve => {
+        const pressAgain = ({ target }: Event) => {
+          ;(target as HTMLElement).click()
+          resolve()
+        }
+        document.addEventListener('focusin', pressAgain, { capture: true, once: true })
+      }),
+    }))
+    await press()
+    await next.evaluate(({ isPressed }) => isPressed)
+  }
+  await row('a').focus()
+  await pressTwice(() => page.keyboard.press('Enter'))
+  await row('b').waitFor()
+  await row('New folder').press('Enter')
+  await page.keyboard.type('new')
+  await pressTwice(() => page.keyboard.press('Enter'))
+  await row('Choose').click()
+  expect(await picked).toBe(join(start, 'a/new'))
+})
+
 test('the path is known only for a chosen file', async () => {
   const { page, userData } = open
   const file = join(userData, 'notes ä.txt')

@@ -83,6 +83,9 @@ function icon(name: keyof typeof ICONS): Node {
   return template.content
 }
 
+/** Whoever presses Enter twice means the same folder, if the second press comes within this time. */
+const AGAIN_MS = 500
+
 /** A list of folders, where the system has no chooser of its own. */
 export function pickFolder(
   { title, message, start }: PageAsks['folder']['data'],
@@ -103,6 +106,12 @@ export function pickFolder(
             onclick: ({ detail }) => {
               // This is the second press of a double click, which now hits a folder inside the one that was meant.
               if (kind === 'folder' && detail === 2) return
+              // Clicks by keyboard have no count. This is the second Enter, which now hits the way back.
+              if (detail === 0 && kind !== led.by && performance.now() < led.until) {
+                led.until = performance.now() + AGAIN_MS
+                return
+              }
+              led.by = kind
               void open(target)
             },
           },
@@ -111,6 +120,8 @@ export function pickFolder(
         ),
       )
 
+    /** The kind of row that was pressed last, and until when another Enter is meant for it. */
+    const led = { by: 'folder', until: 0 }
     /** The folder that is listed. The path field may already name another one. */
     let shown = start
     let latest = 0
@@ -139,7 +150,10 @@ export function pickFolder(
         )
         list.scrollTop = 0
         // The row that was pressed is gone. Somebody who has gone on to "Choose" meanwhile stays there.
-        if (hadFocus) list.querySelector('button')?.focus()
+        if (hadFocus) {
+          led.until = performance.now() + AGAIN_MS
+          list.querySelector('button')?.focus()
+        }
         return listing.path
       } catch {
         if (question === latest) problem.textContent = 'This folder cannot be opened.'
@@ -152,6 +166,7 @@ export function pickFolder(
     }
 
     const make = async (name: string) => {
+      led.by = 'folder'
       try {
         await open((await bridge.invoke('shell.makeFolder', shown, name)) as string)
       } catch (error) {
