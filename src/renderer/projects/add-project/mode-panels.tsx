@@ -13,7 +13,7 @@ import {
   Separator,
   Switch,
 } from '../../core/ui/index.ts'
-import { OwnerField, VisibilityField } from '../pickers/index.ts'
+import { OwnerField, VisibilityField, type GithubOwners } from '../pickers/index.ts'
 import type { CloneMode, NewMode, PickMode } from './project-modes.ts'
 
 /** Renders the picker for a folder on the chosen machine. */
@@ -91,11 +91,10 @@ function NewFolderFields({ mode, directory, directoryLabel }: NewFolderFieldsPro
 
 interface CreateNewPanelProps extends NewFolderFieldsProps {
   mode: NewMode
-  owners: string[]
-  ownersError: Error | null
+  github: GithubOwners
 }
 
-export function CreateNewPanel({ mode, owners, ownersError, ...folder }: CreateNewPanelProps) {
+export function CreateNewPanel({ mode, github, ...folder }: CreateNewPanelProps) {
   return (
     <FieldGroup>
       <Field>
@@ -109,7 +108,7 @@ export function CreateNewPanel({ mode, owners, ownersError, ...folder }: CreateN
         />
       </Field>
       <div className="grid grid-cols-2 gap-3">
-        <OwnerField owner={mode.owner} owners={owners} error={ownersError} onOwnerChange={mode.setOwner} />
+        <OwnerField owner={mode.owner} {...github} onOwnerChange={mode.setOwner} />
         <VisibilityField label="Privacy" visibility={mode.visibility} onVisibilityChange={mode.setVisibility} />
       </div>
       <NewFolderFields mode={mode} {...folder} />

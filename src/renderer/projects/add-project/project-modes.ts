@@ -77,6 +77,8 @@ export interface NewMode extends ProjectMode, NewFolder {
   setRepositoryName: (name: string) => void
   owner: string | undefined
   setOwner: (owner: string) => void
+  /** Whether all but the owner is there. */
+  lacksOnlyOwner: boolean
   visibility: RepositoryVisibility
   setVisibility: (visibility: RepositoryVisibility) => void
 }
@@ -96,7 +98,7 @@ export function useNewMode(
   const path = chosenPath ?? defaultDirectory
   const owner = chosenOwner ?? owners[0]
   const nameFault = name.trim() ? findFolderNameFault(name.trim(), PLATFORM) : undefined
-  const isValid = Boolean(name.trim() && !nameFault && repositoryName.trim() && path.trim() && owner)
+  const isTyped = Boolean(name.trim() && !nameFault && repositoryName.trim() && path.trim())
   return {
     name,
     setName(next) {
@@ -112,20 +114,22 @@ export function useNewMode(
     },
     owner,
     setOwner,
+    lacksOnlyOwner: isTyped && !owner,
     visibility,
     setVisibility,
     path,
     setPath,
-    request: isValid
-      ? {
-          mode: 'new',
-          name: name.trim(),
-          path: path.trim(),
-          repositoryName: repositoryName.trim(),
-          repositoryOwner: owner!,
-          repositoryVisibility: visibility,
-        }
-      : undefined,
+    request:
+      isTyped && owner
+        ? {
+            mode: 'new',
+            name: name.trim(),
+            path: path.trim(),
+            repositoryName: repositoryName.trim(),
+            repositoryOwner: owner,
+            repositoryVisibility: visibility,
+          }
+        : undefined,
   }
 }
 

@@ -1,6 +1,14 @@
 import { queryOptions, useQuery } from '@tanstack/react-query'
 
 import { rpc } from '../../core/rpc/index.ts'
+import { githubConnection as github } from '../../settings/github-connection/index.ts'
+
+export interface GithubOwners {
+  owners: readonly string[]
+  /** Why they could not be loaded. */
+  error: Error | null
+  isLoading: boolean
+}
 
 /** The person's login and organisations on GitHub. Shared by all forms that create a repository. */
 const ownersQuery = queryOptions({
@@ -13,7 +21,8 @@ const ownersQuery = queryOptions({
 })
 const NONE: string[] = []
 
-export function useGithubOwners(isConnected = true): { owners: string[]; error: Error | null } {
-  const { data = NONE, error } = useQuery({ ...ownersQuery, enabled: isConnected })
-  return { owners: data, error }
+/** Use it in an observer. */
+export function useGithubOwners(): GithubOwners {
+  const { data, error } = useQuery({ ...ownersQuery, enabled: github.authenticated })
+  return { owners: data ?? NONE, error, isLoading: !data && !error && !github.needsGhAuth }
 }

@@ -1,5 +1,5 @@
 export { GithubAuthDisclaimer } from './github-auth-disclaimer.tsx'
-export { useGithubOwners } from './github-owners.ts'
+export { useGithubOwners, type GithubOwners } from './github-owners.ts'
 export { LocalDirectorySelector } from './local-directory-selector.tsx'
 export { OwnerField } from './owner-field.tsx'
 export { usePathStatus } from './path-status.ts'

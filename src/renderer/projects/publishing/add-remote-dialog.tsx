@@ -36,8 +36,8 @@ export const AddRemoteModal = observer(
     const [chosenOwner, setOwner] = useState<string>()
     const [visibility, setVisibility] = useState<RepositoryVisibility>('private')
     const [url, setUrl] = useState('')
-    const { owners, error: ownersError } = useGithubOwners(githubConnection.authenticated)
-    const owner = chosenOwner ?? owners[0]
+    const githubOwners = useGithubOwners()
+    const owner = chosenOwner ?? githubOwners.owners[0]
     const { isSubmitting, error, submit } = useSubmission()
     const progress = useRef<Progress>({ repositories: new Map() })
     const canSubmit = !isSubmitting && (tab === 'link' ? url.trim() !== '' : name.trim() !== '' && owner !== undefined)
@@ -65,7 +65,11 @@ export const AddRemoteModal = observer(
         }
         footer={
           <DialogFooter>
-            <ConfirmButton disabled={!canSubmit} onClick={publish}>
+            <ConfirmButton
+              disabled={!canSubmit}
+              isLoading={tab === 'create' && name.trim() !== '' && githubOwners.isLoading}
+              onClick={publish}
+            >
               {isSubmitting ? 'Adding...' : tab === 'create' ? 'Create & Publish' : 'Link & Publish'}
             </ConfirmButton>
           </DialogFooter>
@@ -89,7 +93,7 @@ export const AddRemoteModal = observer(
                 <FieldLabel>Repository Name</FieldLabel>
                 <Input autoFocus data-autofocus value={name} onChange={event => setName(event.target.value)} />
               </Field>
-              <OwnerField owner={owner} owners={owners} error={ownersError} onOwnerChange={setOwner} />
+              <OwnerField owner={owner} {...githubOwners} onOwnerChange={setOwner} />
               <VisibilityField label="Visibility" visibility={visibility} onVisibilityChange={setVisibility} />
             </>
           ) : (
