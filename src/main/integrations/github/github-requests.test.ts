@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 
 import { startGitHubServer, type GitHubServer } from '../../../../tests/support/github-server.ts'
+import { startHttpService } from '../../../../tests/support/http-service.ts'
 import { expectLogged } from '../../../../tests/support/logs.ts'
 import { enterOwnHome } from '../../../../tests/support/own-home.ts'
 import { TestRepository } from '../../../../tests/support/repositories.ts'
@@ -179,6 +180,13 @@ test('an address is never an option of git, and its password is never shown', as
   const failed = await requests.cloneRepository(address, join(root, 'b'))
   expect(failed).toMatchObject({ success: false, error: expect.stringContaining('nothing.git') })
   expect(JSON.stringify(failed) + logged()).not.toContain('secret')
+})
+
+test('who may not read a repository is told so, and not only that git could not ask', async () => {
+  const service = await startHttpService(() => ({ status: 401, headers: { 'WWW-Authenticate': 'Basic' } }))
+  const refused = await requests.cloneRepository(`${service.url}/private.git`, join(root, 'private'))
+  expect(refused).toMatchObject({ success: false, error: expect.stringMatching(/^Access was denied\.\n/) })
+  await service.close()
 })
 
 test('a cancelled clone ends git and leaves nothing behind, here and on a host', async () => {

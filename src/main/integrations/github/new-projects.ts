@@ -7,7 +7,7 @@ import { endProgramsNamed } from '../../agents/programs/index.ts'
 import { onPageGone } from '../../core/events/index.ts'
 import { log } from '../../core/log/index.ts'
 import { appSettingsService } from '../../core/settings/index.ts'
-import { createGitRunner, explain, whenRefused } from '../../workspace/git/index.ts'
+import { createGitRunner, explain, networkFailure, whenRefused } from '../../workspace/git/index.ts'
 import { openFolder, reachMachine } from '../../workspace/workspaces/index.ts'
 import { githubMessage } from './github-message.ts'
 import { findNameFault } from './repository-names.ts'
@@ -48,7 +48,8 @@ export async function cloneRepository(address: string, targetPath: string, conne
       // Hosts ignore that a command of root was cancelled.
       if (signal.aborted && machine.kind === 'ssh')
         await authCtx.exec('/bin/sh', ['-c', endProgramsNamed(clone.join(' '))])
-      throw error
+      const failure = networkFailure(error)
+      throw failure ? new Error(failure.message, { cause: error }) : error
     })
   } finally {
     clones.delete(place)

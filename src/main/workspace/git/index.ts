@@ -1,7 +1,7 @@
 export type { Tips } from './branches.ts'
 export { branchExists } from './branches.ts'
 export { resolveBaseRefFromRemoteDefault, type RepositoryDetection } from './detection.ts'
-export { explain, whenRefused } from './failure.ts'
+export { explain, networkFailure, whenRefused } from './failure.ts'
 export { fetchFrom, setUpstream } from './fetch-push-pull.ts'
 export { findExcessFiles } from './file-count.ts'
 export { GitService } from './git-service.ts'
