@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, type KeyboardEvent } from 'react'
 
-import { handOn, typeText } from '../focus/index.ts'
+import { handOn } from '../focus/index.ts'
 import { modalStore } from '../modals/index.ts'
 
 interface EnterPickOptions<T> {
@@ -30,7 +30,8 @@ export function useEnterPick<T>({ items, isBehind, pick, leadsOn = false }: Ente
     // The person has closed the dialog meanwhile.
     if (leadsOn && !early) return
     if (items[0] !== undefined) pick(items[0])
-    void handOn(early, typeText)
+    // An item that leads to no place for it, such as a page, gets none of it.
+    void handOn(early, () => {})
   }, [isBehind, items, pick, leadsOn])
 
   return {
