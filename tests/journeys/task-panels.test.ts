@@ -175,6 +175,18 @@ test('the sidebar and the drawer have one size in all tasks', async () => {
   await waitFor('the sidebar to open', isOpen)
 })
 
+test('the details of a task fit into a low window', async () => {
+  const { page } = tolvan
+  await page.getByRole('button', { name: /^app.*other/ }).click()
+  const details = page.getByRole('dialog', { name: 'Task details' })
+  await details.getByText('Created from').waitFor()
+  await page.setViewportSize({ width: 1400, height: 350 })
+  const findBottom = () => details.evaluate(element => element.getBoundingClientRect().bottom)
+  await waitFor('the details to fit', async () => (await findBottom()) <= 350)
+  await page.setViewportSize({ width: 1400, height: 900 })
+  await page.keyboard.press('Escape')
+})
+
 test('scripts that somebody writes into the settings file are in the drawer when it opens next', async () => {
   const { page } = tolvan
   const root = await showTask(tolvan, task)

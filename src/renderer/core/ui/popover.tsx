@@ -39,7 +39,11 @@ export function PopoverContent({
       >
         <BasePopover.Popup
           data-slot="popover-content"
-          className={cn(POPUP, 'flex w-72 max-w-(--available-width) flex-col gap-4 p-4', className)}
+          className={cn(
+            POPUP,
+            'flex max-h-(--available-height) w-72 max-w-(--available-width) flex-col gap-4 overflow-y-auto p-4',
+            className,
+          )}
           {...props}
         />
       </BasePopover.Positioner>

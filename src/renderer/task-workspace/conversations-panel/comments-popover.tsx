@@ -47,7 +47,12 @@ export function CommentsPopover({ comments, canApplyContext, onApply, onDelete }
           {canApplyContext ? `${count} pending` : 'Create and select a conversation first'}
         </TooltipContent>
       </Tooltip>
-      <PopoverContent aria-label="Review comments" side="top" align="start" className="max-h-96 w-80 gap-0 p-0">
+      <PopoverContent
+        aria-label="Review comments"
+        side="top"
+        align="start"
+        className="max-h-[min(24rem,var(--available-height))] w-80 gap-0 p-0"
+      >
         <header className="flex items-center gap-2 border-b py-2 pr-2 pl-3">
           <div className="min-w-0 flex-1">
             <h2 className="font-medium">Review comments</h2>
