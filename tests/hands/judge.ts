@@ -51,7 +51,12 @@ export function judge(person: Person, { readHeard }: Workplace): Finding[] {
     const { step, text, end } = word
     const meant = findMeant(word)
     const isMeant = (at: string) =>
-      meant.some(place => (place instanceof RegExp ? at.startsWith('field') && place.test(at) : place === at))
+      meant.some(place => {
+        if (place instanceof RegExp) return at.startsWith('field') && place.test(at)
+        // A shell may have gone before anybody saw its name.
+        const isUnseen = place.startsWith('shell ') && !Object.values(shells).includes(place.slice('shell '.length))
+        return place === at || (isUnseen && at.startsWith('shell-'))
+      })
     const ways = text
       .replace(' ', '')
       .split('')

@@ -81,7 +81,12 @@ export function CommentInput({ lineNumber, text, isChange, onWrite, onSubmit, on
   useAskedFocus(
     place,
     useIsVisible(field) ? place : undefined,
-    () => field.current?.focus({ preventScroll: true }),
+    () => {
+      const area = field.current!
+      area.focus({ preventScroll: true })
+      // A comment that was begun before goes on at its end.
+      area.setSelectionRange(isChange ? 0 : area.value.length, area.value.length)
+    },
     typeText,
   )
   const note = text.trim()
@@ -135,12 +140,8 @@ function useIsVisible(field: RefObject<HTMLTextAreaElement | null>): boolean {
   const [isVisible, setVisible] = useState(false)
   useEffect(() => {
     const look = () => {
-      if (!field.current?.checkVisibility({ visibilityProperty: true })) {
-        frame = requestAnimationFrame(look)
-        return
-      }
-      field.current.setSelectionRange(0, field.current.value.length)
-      setVisible(true)
+      if (field.current?.checkVisibility({ visibilityProperty: true })) setVisible(true)
+      else frame = requestAnimationFrame(look)
     }
     let frame = requestAnimationFrame(look)
     return () => cancelAnimationFrame(frame)
