@@ -130,6 +130,51 @@ test('a hidden terminal answers its program, and passes on what comes late, such
   ])
 })
 
+test('Enter sends a message with all files that the person has added to it, in their order', async () => {
+  vi.useFakeTimers()
+  const { pty } = await connect()
+  let isAsking = false
+  const add = () => {
+    let [resolve, reject]: ((value: any) => void)[] = []
+    const file = new Promise<string>((...settle) => ([resolve, reject] = settle))
+    const added = pty.lateTexts.add(file, () => !isAsking).catch((error: unknown) => String(error))
+    return { resolve: resolve!, reject: reject!, added }
+  }
+  const type = (...keys: string[]) => keys.forEach(key => pty.terminal.input(key))
+  const heard = async () => {
+    await vi.runAllTimersAsync()
+    const inputs = asked('pty.sendInput').map(([, text]) => text)
+    invoke.mockClear()
+    return inputs
+  }
+
+  const [large, small] = [add(), add()]
+  type('a', '\r', '\r', 'b')
+  small.resolve('small ')
+  expect(await heard()).toEqual(['a'])
+  large.resolve('large ')
+  expect(await heard()).toEqual(['large ', 'small ', '\r', 'b'])
+  type('\r')
+  expect(await heard()).toEqual(['\r'])
+
+  // Without the file, the message is not what the person wants to send.
+  const lost = add()
+  type('\r', 'c')
+  lost.reject(new Error('no connection'))
+  expect([await heard(), await lost.added]).toEqual([['c'], 'Error: no connection'])
+  const stopped = add()
+  type('\r', 'd', '\x03')
+  stopped.resolve('e ')
+  expect(await heard()).toEqual(['d', '\x03', 'e '])
+  // Enter would answer a question that nobody has read.
+  const late = add()
+  type('\r')
+  isAsking = true
+  late.resolve('f ')
+  expect(await heard()).toEqual(['f '])
+  vi.useRealTimers()
+})
+
 test('only the questions of earlier output that are still open are answered', async () => {
   start = { buffer: '\x1b[?2004h\x1b[?1004h\x1b[>c$ \x1b[6n', openQuestions: '\x1b[6n' }
   const { pty } = await connect()

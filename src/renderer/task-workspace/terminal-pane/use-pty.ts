@@ -21,6 +21,8 @@ export interface PtyOptions {
   isAgent?: boolean
   /** Sent to an agent for Ctrl+Z, if not Ctrl+_. */
   undoKey?: string
+  /** Whether the agent asks something. Then it does not get an Enter that has waited for a file. */
+  isAsking?: () => boolean
   /** Called with everything that the person types, pastes or does with the mouse. */
   onInput?: (text: string) => void
 }
