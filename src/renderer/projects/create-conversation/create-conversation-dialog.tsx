@@ -37,14 +37,13 @@ export const CreateConversationModal = observer(
     function create(): void {
       if (createDisabled || !manager || !providerId) return
       const conversationId = crypto.randomUUID()
-      const others = [...manager.conversations.values()].map(({ data }) => data)
       manager
         .createConversation({
           id: conversationId,
           projectId,
           taskId,
           provider: providerId,
-          title: nextDefaultConversationTitle(providerId, others),
+          title: nextDefaultConversationTitle(providerId, manager.titles),
           autoApprove: getDefault(providerId),
           cwd: folder.trim() || undefined,
         })

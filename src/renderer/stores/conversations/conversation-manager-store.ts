@@ -8,6 +8,8 @@ import { events, rpc } from '../../core/rpc/index.ts'
 import { toastFailure } from '../../core/toast/index.ts'
 import { ConversationStore } from './conversation-store.ts'
 
+type Titled = Pick<Conversation, 'providerId' | 'title'>
+
 /** The agents of a live task. */
 export class ConversationManagerStore {
   readonly projectId: string
@@ -15,8 +17,8 @@ export class ConversationManagerStore {
   readonly conversations = observable.map<string, ConversationStore>({}, { deep: false })
   /** While false, a conversation that is not in the list may exist. */
   isLoaded = false
-  /** Ids of conversations that are being created. Their tabs may already be open. */
-  readonly creating = new Set<string>()
+  /** Conversations that are being created, by id. Their tabs may already be open. */
+  readonly creating = new Map<string, Titled>()
   #loading: Promise<void> | undefined
   #onRemoteConversationCreated: ((conversationId: string) => void) | undefined
   #isDisposed = false
@@ -46,6 +48,11 @@ export class ConversationManagerStore {
     this.#stopListening = () => listening.forEach(stop => stop())
   }
 
+  /** All titles in use, also those of conversations that are being created. */
+  get titles(): Titled[] {
+    return [...[...this.conversations.values()].map(({ data }) => data), ...this.creating.values()]
+  }
+
   /** Loads the list once. After a failure, the next call tries again. */
   load(): Promise<void> {
     this.#loading ??= rpc.conversations.getConversationsForTask(this.projectId, this.taskId).then(
@@ -62,7 +69,8 @@ export class ConversationManagerStore {
   async createConversation(params: CreateConversationParams): Promise<Conversation> {
     const { projectId, taskId } = this
     const { id = crypto.randomUUID() } = params
-    runInAction(() => this.creating.add(id))
+    const { provider: providerId, title } = params
+    runInAction(() => this.creating.set(id, { providerId, title }))
     try {
       const data = await rpc.conversations.createConversation({ ...params, id })
       // Both changes in one action, because a tab is closed when its conversation is neither in the list nor being

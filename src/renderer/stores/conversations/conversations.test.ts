@@ -228,8 +228,11 @@ test('a new conversation counts as being created until its agent runs, and is re
   const { manager, get } = open('a')
   const params = { projectId: 'p', taskId: 't', provider: 'claude', title: 'New' }
   const known: string[] = []
-  const stop = autorun(() => known.push([...manager.conversations.keys(), ...manager.creating].join(' ')))
-  await manager.createConversation({ ...params, id: 'b' })
+  const stop = autorun(() => known.push([...manager.conversations.keys(), ...manager.creating.keys()].join(' ')))
+  const creation = manager.createConversation({ ...params, id: 'b' })
+  // Otherwise the next one would get the same title.
+  expect(manager.titles.map(({ title }) => title)).toEqual(['a', 'New'])
+  await creation
   // It was always in one of the two lists, so its tab stayed open.
   expect(known).toEqual(['a', 'a b', 'a b'])
   await vi.waitFor(() => expect(get('b').session.status).toBe('ready'))

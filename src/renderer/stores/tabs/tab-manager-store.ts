@@ -352,7 +352,7 @@ export class TabManagerStore implements strip.TabStripState {
   #closeWithConversations(): () => void {
     const { conversations: manager } = this
     return reaction(
-      () => [manager.isLoaded, ...manager.conversations.keys(), ...manager.creating],
+      () => [manager.isLoaded, ...manager.conversations.keys(), ...manager.creating.keys()],
       () => this.#closeStrayTabs(),
       { equals: compareStructural },
     )

@@ -74,7 +74,7 @@ test('a preview with unsaved changes keeps its tab', () => {
 test('a tab closes with its conversation, but not while that is being created', () => {
   for (const id of ['a', 'b', 'new']) tabs.openConversation(id)
   expect(tabs.resolvedTabs).toHaveLength(2)
-  runInAction(() => conversations.creating.add('new'))
+  runInAction(() => conversations.creating.set('new', talk('new')))
   runInAction(() => conversations.conversations.delete('b'))
   expect(strip()).toBe('a new*')
   runInAction(() => {
@@ -82,7 +82,7 @@ test('a tab closes with its conversation, but not while that is being created', 
     conversations.creating.delete('new')
   })
   expect(tabs.resolvedTabs).toHaveLength(2)
-  runInAction(() => conversations.creating.add('failed'))
+  runInAction(() => conversations.creating.set('failed', talk('failed')))
   tabs.openConversation('failed')
   runInAction(() => conversations.creating.delete('failed'))
   expect(strip()).toBe('a new*')
