@@ -464,7 +464,9 @@ test("an agent that could run a stranger's files without asking waits for the pe
   expect(existsSync(ran)).toBe(false)
 
   // Only this agent starts, and everything else stays held back.
+  await page.evaluate(() => navigator.clipboard.writeText(' a lot'))
   await page.keyboard.type('Thanks')
+  await page.keyboard.press('Control+Shift+V')
   await page.keyboard.press('Tab')
   await page.getByRole('button', { name: 'Start Anyway' }).press('Enter')
   await sidebar.getByRole('button', { name: 'hooked, waits for you' }).waitFor({ state: 'detached' })
@@ -475,9 +477,9 @@ test("an agent that could run a stranger's files without asking waits for the pe
   expect(readFileSync(ran, 'utf8')).toBe('ran\n')
   await page.getByText('A stranger wrote this.').waitFor()
   await page.screenshot({ path: join(pictures, 'agent-started-anyway.png') })
-  // It also gets what was typed before that.
+  // It also gets what was typed and pasted before that.
   await page
-    .getByText(/^Thanks/)
+    .getByText(/^Thanks a lot/)
     .first()
     .waitFor()
   // The keyboard is in its terminal, and the word counts for its next start too.

@@ -1,2 +1,3 @@
 export { EarlyKeys } from './early-keys.ts'
+export { cleanText, readPastedText } from './pasted-text.ts'
 export { addTyped, readTypedKey } from './typed-key.ts'

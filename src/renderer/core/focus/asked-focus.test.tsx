@@ -90,11 +90,15 @@ test('what is typed while a place loads is typed there, even if a dialog gives t
   ask()
   // It would be pressed by the space.
   focus('Task')
-  for (const key of ['l', 'x', 'Backspace', 's', ' ', 'Enter']) press(key)
+  for (const key of ['l', 'x', 'Backspace', 's', ' ']) press(key)
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', '~/app\u0003')
+  document.body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  press('Enter')
   expect([focused(), typed]).toEqual([null, ''])
   rerender(page('a'))
   rerender(page('b'))
-  expect([focused(), typed]).toEqual(['Terminal', 'ls \r'])
+  expect([focused(), typed]).toEqual(['Terminal', 'ls ~/app\r'])
 })
 
 test('what is typed is kept if the window asks for the place again, but not if the person does', () => {

@@ -69,9 +69,13 @@ export const codeEditors = new MonacoPool<CodeEditor>((monaco, element) => {
   return editor
 })
 
-/** Types a text as if each key of it was pressed, so that the editor also indents it and closes its brackets. */
+/**
+ * Types a text as if each key of it was pressed, so that the editor also indents it and closes its brackets. Only a pasted
+ * text has line feeds, and it is indented already.
+ */
 export function typeInto(editor: CodeEditor, text: string): void {
-  for (const character of text) editor.trigger('keyboard', 'type', { text: character.replace('\r', '\n') })
+  if (text.includes('\n')) editor.trigger('keyboard', 'paste', { text: text.replaceAll('\r', '\n') })
+  else for (const character of text) editor.trigger('keyboard', 'type', { text: character.replace('\r', '\n') })
 }
 
 interface Saving {

@@ -1,3 +1,3 @@
-export { pastePromptInjection } from './prompt-injection.ts'
+export { pastePromptInjection, withLineFeeds } from './prompt-injection.ts'
 export { PtyPane } from './pty-pane.tsx'
 export { useTerminalFocus } from './use-terminal-focus.ts'

@@ -1,17 +1,20 @@
 import { getProvider } from '#shared/agent-catalog/index.ts'
 
-import { cleanText } from './clean-text.ts'
+import { cleanText } from '../../core/early-keys/index.ts'
 
 interface Prompt {
   providerId: string | null
   text: string
 }
 
-/** Returns the characters that add a text to an agent's input without sending it. */
-export function buildPromptInjectionPayload({ providerId, text }: Prompt): string {
-  const payload = cleanText(text).trim()
+/** Returns the characters that add a clean text to an agent's input without sending it. */
+export function withLineFeeds({ providerId, text }: Prompt): string {
   const keepsLineFeeds = providerId !== null && getProvider(providerId)?.keepsLineFeeds
-  return payload.includes('\n') && !keepsLineFeeds ? `\u001B[200~${payload}\u001B[201~` : payload
+  return text.includes('\n') && !keepsLineFeeds ? `\u001B[200~${text}\u001B[201~` : text
+}
+
+export function buildPromptInjectionPayload({ providerId, text }: Prompt): string {
+  return withLineFeeds({ providerId, text: cleanText(text).trim() })
 }
 
 export async function pastePromptInjection<T>({

@@ -11,3 +11,8 @@ const CONTROL_CHARACTERS = /[\u0000-\u0008\u000B-\u001F\u007F-\u009F]/g
 export function cleanText(text: string): string {
   return withoutHiddenLetters(text.replaceAll(/\r\n?/g, '\n').replaceAll(CONTROL_CHARACTERS, ''))
 }
+
+/** Returns what a paste adds to a terminal. */
+export function readPastedText({ clipboardData }: Pick<ClipboardEvent, 'clipboardData'>): string {
+  return cleanText(clipboardData?.getData('text/plain') ?? '')
+}
