@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 
 import type { AppState } from '../../src/renderer/stores/app-state/app-state.ts'
 import { accessibilityFaults } from '../support/accessibility.ts'
+import { startDistance } from '../support/distant-host.ts'
 import { listenIn, writeListeningAgent } from '../support/listening-agent.ts'
 import { startSshd } from '../support/sshd.ts'
 import { launchTolvan, type Tolvan } from '../support/tolvan.ts'
@@ -242,7 +243,9 @@ test('an agent on a host gets pasted pictures as files, and comes back with its 
   const sshd = await startSshd({ env: { PATH: `${home}/bin:${process.env.PATH}` } })
   onTestFinished(() => sshd.close())
   const { page } = tolvan
-  const projectId = await addRemoteProject(tolvan, sshd, 'there')
+  const distance = await startDistance(sshd.port)
+  onTestFinished(() => distance.close())
+  const projectId = await addRemoteProject(tolvan, { ...sshd, port: distance.port }, 'there')
   const talk = { id: 'far', projectId, taskId: 'far', provider: 'codex', title: 'codex (1)' } as const
   await createTask(tolvan, projectId, 'far', { initialConversation: talk })
   await page.evaluate(id => appState.navigation.navigate('task', { projectId: id, taskId: 'far' }), projectId)
@@ -259,6 +262,23 @@ test('an agent on a host gets pasted pictures as files, and comes back with its 
   await waitFor('the path of the picture', () => (typed += takeHeard()).endsWith("' "))
   const picture = readFileSync(/'(.+)'/.exec(typed)![1]!, 'latin1')
   expect(picture).toContain('PNG')
+
+  // A prompt that is added while the agent starts again.
+  distance.setRoundTrip(300)
+  await page.evaluate(
+    id => appState.projects.projects.get(id)!.mountedProject!.taskManager.teardownTask('far'),
+    projectId,
+  )
+  await page.getByText('Setting up workspace…').waitFor()
+  // In the first frame that has the button.
+  await page.waitForFunction(() => {
+    const buttons = [...document.querySelectorAll<HTMLElement>('main button:enabled')]
+    const prompt = buttons.find(({ textContent }) => textContent === 'Review prompt')
+    prompt?.click()
+    return prompt
+  })
+  distance.setRoundTrip(0)
+  await waitFor('the prompt', () => takeHeard().includes('Review all changes'))
 
   await sshd.cut()
   await pressUntilHeard()
