@@ -263,13 +263,14 @@ test('an agent on a host gets pasted pictures as files, and comes back with its 
   const picture = readFileSync(/'(.+)'/.exec(typed)![1]!, 'latin1')
   expect(picture).toContain('PNG')
 
-  // A prompt that is added while the agent starts again.
+  // What is typed and added while the agent starts again.
   distance.setRoundTrip(300)
   await page.evaluate(
     id => appState.projects.projects.get(id)!.mountedProject!.taskManager.teardownTask('far'),
     projectId,
   )
-  await page.getByText('Setting up workspace…').waitFor()
+  await page.getByText('Setting up workspace…').click()
+  await page.keyboard.type('Please. ')
   // In the first frame that has the button.
   await page.waitForFunction(() => {
     const buttons = [...document.querySelectorAll<HTMLElement>('main button:enabled')]
@@ -278,7 +279,7 @@ test('an agent on a host gets pasted pictures as files, and comes back with its 
     return prompt
   })
   distance.setRoundTrip(0)
-  await waitFor('the prompt', () => takeHeard().includes('Review all changes'))
+  await waitFor('the prompt', () => takeHeard().includes('Please. Review all changes'))
 
   await sshd.cut()
   await pressUntilHeard()

@@ -99,9 +99,15 @@ const Starting = observer(({ conversation }: { conversation: ConversationStore |
     )
   }
   return (
-    <div role="status" className="flex size-full animate-late items-center justify-center gap-2 text-foreground-muted">
-      <Spinner size="sm" />
-      Starting the agent…
+    <div
+      data-slot="task-loading"
+      className="flex size-full items-center justify-center text-foreground-muted"
+      onMouseDown={() => taskView.visit('main')}
+    >
+      <span role="status" className="flex animate-late items-center gap-2">
+        <Spinner size="sm" />
+        Starting the agent…
+      </span>
     </div>
   )
 })

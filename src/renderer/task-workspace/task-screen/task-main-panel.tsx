@@ -1,6 +1,7 @@
 import { observer } from 'mobx-react-lite'
 import { useEffect, useState } from 'react'
 
+import { askForFocus } from '../../core/focus/index.ts'
 import { navigation } from '../../core/navigation/index.ts'
 import { sshConnections } from '../../core/ssh-connections/index.ts'
 import { EmptyState, Spinner } from '../../core/ui/index.ts'
@@ -25,11 +26,17 @@ export const TaskMainPanel = observer(() => {
   if (kind === 'missing') return null
   if (kind === 'ready') return <ReadyTaskMainPanel key={taskId} />
   const { Titlebar } = taskParts
+  const isArchived = kind === 'idle' && Boolean(registeredTaskData(task)?.archivedAt)
+  const isLoading = !isArchived && !(kind in FAILURES)
   return (
     <>
       <Titlebar />
-      <div className="flex min-h-0 flex-1 flex-col items-center justify-center gap-2 p-6 text-center">
-        {kind === 'idle' && registeredTaskData(task)?.archivedAt ? (
+      <div
+        data-slot={isLoading ? 'task-loading' : undefined}
+        className="flex min-h-0 flex-1 flex-col items-center justify-center gap-2 p-6 text-center"
+        onMouseDown={() => isLoading && askForFocus('task')}
+      >
+        {isArchived ? (
           <EmptyState label="This task is archived" description="Restore it to go on with it." />
         ) : project && kind in FAILURES ? (
           <TaskFailure key={taskId} project={project} taskId={taskId} kind={kind as keyof typeof FAILURES} />
