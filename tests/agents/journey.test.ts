@@ -98,6 +98,8 @@ class Talk {
     await showTask(tolvan, this.place)
     await tolvan.page.evaluate(id => task.taskView.tabManager.openConversation(id), this.id)
     await tolvan.page.locator('main textarea:focus').waitFor()
+    // Otherwise an Enter could be taken for the second press of the last one, which was for another agent.
+    await tolvan.page.keyboard.press('Shift')
   }
 
   /** What its screen shows. */

@@ -96,8 +96,10 @@ function isPressedAgain({ key, repeat, target, timeStamp }: KeyboardEvent): bool
 function doesHarm(key: string, element: Element): boolean {
   // It would stop an agent, or leave a field that has just got the keyboard back. In a shell, vi needs it.
   if (key === 'Escape') return element.matches(AGENT) || (isInPage(element) && !element.matches(TYPED_IN))
-  // It would answer an agent, add a line to a file, or open the first row of a list that the person has asked for.
-  return element.matches(TYPED_IN) || (element === document.body && isWaiting()) || element === getTaker()
+  // It would answer an agent, add a line to a file, open the first row of a list that the person has asked for, or press
+  // the button that a dialog has given the keyboard back to.
+  const isNew = element === getTaker() || led.isBack
+  return isNew || element.matches(TYPED_IN) || (element === document.body && isWaiting())
 }
 
 /**
