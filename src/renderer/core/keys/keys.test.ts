@@ -69,7 +69,7 @@ test('a second Escape does not leave the field that has got the keyboard back fr
 })
 
 test('a second Enter for a dialog does not press the button that has got the keyboard back', () => {
-  document.body.innerHTML = '<div id="root"><button></button></div><input>'
+  document.body.innerHTML = '<div id="root"><button></button></div><input data-slot="dialog-content">'
   const [back, field] = [document.querySelector('button')!, document.querySelector('input')!]
   const heard = vi.fn()
   back.addEventListener('keydown', heard)
