@@ -141,6 +141,7 @@ export const ACTIONS = {
     return (await person.click('[role=treeitem]', name, { isDouble })) && (isDouble ? [FILE] : LISTED)
   },
   async toggleDrawer(person) {
+    await person.look()
     if (!isOnTask(person)) return undefined
     person.command('j')
     if (!person.task.hasDrawer) return [DRAWER]

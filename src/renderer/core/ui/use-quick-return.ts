@@ -1,6 +1,6 @@
 import { useRef } from 'react'
 
-import { offerAgain, releaseFocus } from '../focus/index.ts'
+import { getHolder, offerAgain, releaseFocus } from '../focus/index.ts'
 import { modalStore } from '../modals/index.ts'
 
 interface ChangeDetails {
@@ -30,9 +30,8 @@ export function useQuickReturn<Details extends ChangeDetails>(
   return (isOpen: boolean, details: Details) => {
     onOpenChange?.(isOpen, details)
     if (details.isCanceled) return
-    const holder = document.activeElement ?? document.body
     if (isOpen) {
-      opener.current = (to === 'trigger' && details.trigger) || holder
+      opener.current = (to === 'trigger' && details.trigger) || getHolder()
       // The menu takes the focus a frame later. An Escape before that is for the menu, and not for an agent.
       if (to === 'before') releaseFocus()
       return
@@ -40,6 +39,7 @@ export function useQuickReturn<Details extends ChangeDetails>(
     // What the person had asked for before may have loaded meanwhile.
     requestAnimationFrame(offerAgain)
     // A menu that has just opened has no focus yet.
+    const holder = document.activeElement ?? document.body
     const menu = holder === document.body ? holder : holder.closest('[role=menu]')
     const { current: element } = opener
     if (!menu || !(element instanceof HTMLElement)) return
