@@ -16,7 +16,7 @@ const isOnTask = ({ sight }: Person) => sight.shown !== undefined
 const isInFile = ({ base, sight }: Person) => findPlace(base[0], sight)?.startsWith('file') === true
 
 function findNewTerminal({ sights, sight }: Person): Place {
-  const earlier = [...sights, sight].flatMap(({ tasks }) => tasks[sight.shown!]?.drawer ?? [])
+  const earlier = [...sights, sight].flatMap(({ tasks }) => Object.values(tasks).flatMap(({ drawer }) => drawer ?? []))
   return { part: 'drawer', earlier: [...new Set(earlier)] }
 }
 
