@@ -134,6 +134,8 @@ test('keys that an embedded page leaves unused work as elsewhere, but the page c
   const isDrawerOpen = async () => (await page.locator('#task-terminal-drawer').boundingBox())!.height > 0
   const wasOpen = await isDrawerOpen()
   await page.locator('[data-slot=browser-page]').click()
+  // It is another process, which takes the keyboard when it has time.
+  await page.waitForFunction(() => document.activeElement?.matches('[data-slot=browser-page]'))
   await page.keyboard.press('Control+k')
   await page.getByRole('combobox', { name: 'Search' }).waitFor()
   await page.keyboard.press('Escape')
