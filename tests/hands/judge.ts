@@ -13,8 +13,8 @@ interface Finding {
 
 /** The window drops a text that waits for its place if the person goes on elsewhere within this time. */
 const WAITING_MS = 1500
-/** The longest time between a key and the program that gets it. */
-const LATE_MS = 3000
+/** The longest time between a key and the program that gets it. An early one waits until its place has loaded. */
+const LATE_MS = 10_000
 
 /** Finds out where everything went that the person has typed since the last time. */
 export function judge(person: Person, { readHeard }: Workplace): Finding[] {
