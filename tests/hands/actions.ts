@@ -47,6 +47,17 @@ async function searchPalette(person: Person, text: string): Promise<void> {
   await person.pressTwice('Enter')
 }
 
+/** Chooses something in the menu of a task. Where the window is slow, people wait for the menu. */
+async function chooseInMenu(person: Person, task: string, item: string): Promise<boolean> {
+  if (!(await person.click('nav [title]', task, { isRight: true }))) return false
+  for (let looks = 0; looks < 20; looks++) {
+    await person.pause(80, 300)
+    if (await person.click('[role=menuitem]', item)) return true
+  }
+  person.press('Escape')
+  return false
+}
+
 /** What people do. */
 export const ACTIONS = {
   async clickTask(person) {
@@ -193,9 +204,7 @@ export const ACTIONS = {
     return person.goInto('dialog')
   },
   async renameTask(person) {
-    if (!(await person.click('nav [title]', person.pickTask().name, { isRight: true }))) return undefined
-    await person.pause(80, 300)
-    if (!(await person.click('[role=menuitem]', 'Rename'))) return undefined
+    if (!(await chooseInMenu(person, person.pickTask().name, 'Rename'))) return undefined
     await person.pause(0, 200)
     await person.type(`x${person.step}`)
     return person.goInto('name', /Task name/)
@@ -209,9 +218,7 @@ export const ACTIONS = {
   async archiveTask(person) {
     const { task, name } = person.pickTask()
     if (Object.keys(person.sight.tasks).length < 9) return undefined
-    if (!(await person.click('nav [title]', name, { isRight: true }))) return undefined
-    await person.pause(80, 300)
-    if (!(await person.click('[role=menuitem]', 'Archive'))) return undefined
+    if (!(await chooseInMenu(person, name, 'Archive'))) return undefined
     // A question comes only if a program is at work there.
     for (let looks = 0; looks < 10; looks++) {
       await person.pause(100)

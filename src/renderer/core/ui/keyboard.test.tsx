@@ -273,9 +273,10 @@ test('the focus comes back at once from a menu that fades out, and from a dialog
   expect(document.activeElement).toBe(terminal)
   await vi.waitFor(() => expect(screen.queryByRole('menu')).toBeNull())
 
-  const choose = async () => {
+  const choose = async (meanwhile?: () => void) => {
     fireEvent.contextMenu(screen.getByText('Task'))
     const menu = await screen.findByRole('menu')
+    meanwhile?.()
     await vi.waitFor(() => expect(document.activeElement).toBe(menu))
     menu.getAnimations = () => []
     fireEvent.keyDown(menu, { key: 'ArrowDown' })
@@ -288,6 +289,12 @@ test('the focus comes back at once from a menu that fades out, and from a dialog
   const menu = await choose()
   expect(document.activeElement).toBe(terminal)
   await vi.waitFor(() => expect(menu.isConnected).toBe(false))
+  // If that has gone, nothing has the focus, also not the menu.
+  const gone = document.body.appendChild(document.createElement('button'))
+  gone.focus()
+  await choose(() => gone.remove())
+  expect(document.activeElement).toBe(document.body)
+  terminal.focus()
 
   onTestFinished(() => act(modalStore.closeModal))
   rerender(<Page isAsking={false} onDelete={() => modalStore.setModal('feedbackModal', {})} />)

@@ -45,6 +45,10 @@ export function useQuickReturn<Details extends ChangeDetails>(
     if (!menu || !(element instanceof HTMLElement)) return
     // Until the dialog has the focus, no key may reach an agent below it.
     if (modalStore.isOpen && !element.closest('[role=dialog]')) openers.set(menu, element)
-    else element.focus({ preventScroll: true })
+    else {
+      element.focus({ preventScroll: true })
+      // While a task loads, nothing has had it. What is typed now is for the task, and not for the menu.
+      if (document.activeElement === holder) releaseFocus()
+    }
   }
 }
