@@ -234,6 +234,7 @@ export const ACTIONS = {
     return [MESSAGE, 'nowhere']
   },
   async clickChanges(person) {
+    await person.look()
     const { changes = 0, sidebar } = person.task
     // Without changes there is no message, and if they are shown already, the button does nothing.
     const isForMessage = changes > 0 && sidebar !== 'changes'
