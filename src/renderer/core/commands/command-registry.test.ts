@@ -22,7 +22,8 @@ test('a shortcut for what is behind a dialog that is about to close runs after t
   const early = modalStore.takeKeys()
   modalStore.closeModal()
   expect(run).not.toHaveBeenCalled()
-  await early?.release(() => {})
+  const ignore = () => {}
+  await early?.release(ignore, ignore)
   expect(run).toHaveBeenCalledOnce()
   commandRegistry.unregister('task')
 })

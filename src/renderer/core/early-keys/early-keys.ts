@@ -27,10 +27,14 @@ export class EarlyKeys {
     this.add(later.#next.keys)
   }
 
-  /** Types the text and runs the shortcut after it. Returns what was pressed for where that leads. */
-  async release(type: (text: string) => unknown): Promise<EarlyKeys | undefined> {
+  /**
+   * Types the text and runs the shortcut after it. `goOn` gets what was pressed for where that leads, before anything there
+   * can take the keyboard.
+   */
+  async release(type: (text: string) => unknown, goOn: (later: EarlyKeys) => unknown): Promise<void> {
     if (this.#text !== '') await type(this.#text)
-    this.#next?.run()
-    return this.#next?.keys
+    if (!this.#next) return
+    this.#next.run()
+    await goOn(this.#next.keys)
   }
 }
