@@ -155,7 +155,8 @@ export const ACTIONS = {
     await person.look()
     if (!isOnTask(person)) return undefined
     person.command('j')
-    if (!person.task.hasDrawer) return [DRAWER]
+    // Somebody who has just asked for a terminal there may close the drawer before they have seen it.
+    if (!person.task.hasDrawer) return person.steps.at(-2)?.action === 'newTerminal' ? [DRAWER, MAIN] : [DRAWER]
     // Beside the task, the person goes on where they were.
     return person.isSure ? [MAIN] : [MAIN, 'nowhere', ...person.base]
   },

@@ -140,6 +140,14 @@ export function stopAsking(place = asked.get()?.place): void {
   if (place && isAskedFor(place)) runInAction(() => asked.set(undefined))
 }
 
+/** Returns a function that waits for the same place again, with what was typed for it, if the person has asked for no other. */
+export function rememberWish(): () => void {
+  const wish = asked.get()
+  return () => {
+    if (wish && !asked.get()) runInAction(() => asked.set({ ...wish, isOld: true }))
+  }
+}
+
 /**
  * Calls `focus` if the keyboard may go to this place now, and returns whether it may. If the person has typed something for
  * it by then, `type` gets that.
