@@ -301,6 +301,8 @@ test('the focus comes back at once from a menu that fades out, and from a dialog
   const below = await choose()
   // Keys must not reach the terminal before the dialog has opened.
   expect(below.contains(document.activeElement)).toBe(true)
+  // A dialog that has to load comes later.
+  await vi.waitFor(() => expect(below.isConnected).toBe(false))
   rerender(<Page isAsking />)
   await vi.waitFor(() => expect(document.activeElement).toBe(screen.getByLabelText('Reason')))
   rerender(<Page isAsking={false} />)

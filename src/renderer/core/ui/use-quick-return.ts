@@ -8,14 +8,14 @@ interface ChangeDetails {
   trigger: Element | undefined
 }
 
-/** Where the focus was before each menu that has opened a dialog. */
-const openers = new WeakMap<Element, Element>()
+/** Where the focus was before the menu that has opened this dialog. */
+let beforeMenu: { element: Element; dialog: object | null } | undefined
 
-/** Returns the focused element, or for a menu that gives way to a dialog what had the focus before. */
+/** Returns the focused element, or for a dialog that a menu has opened what had the focus before the menu. */
 export function findOpener(): Element {
-  const holder = document.activeElement ?? document.body
-  const menu = holder.closest('[role=menu]')
-  return (menu && openers.get(menu)) ?? holder
+  // Where the dialog had to load, the menu is gone by now.
+  if (beforeMenu?.dialog === modalStore.topArgs) return beforeMenu.element
+  return document.activeElement ?? document.body
 }
 
 /**
@@ -44,7 +44,7 @@ export function useQuickReturn<Details extends ChangeDetails>(
     const { current: element } = opener
     if (!menu || !(element instanceof HTMLElement)) return
     // Until the dialog has the focus, no key may reach an agent below it.
-    if (modalStore.isOpen && !element.closest('[role=dialog]')) openers.set(menu, element)
+    if (modalStore.isOpen && !element.closest('[role=dialog]')) beforeMenu = { element, dialog: modalStore.topArgs }
     else {
       element.focus({ preventScroll: true })
       // While a task loads, nothing has had it. What is typed now is for the task, and not for the menu.
