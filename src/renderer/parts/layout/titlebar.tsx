@@ -11,7 +11,8 @@ import { useWorkspaceLayoutContext } from './layout-context.tsx'
 export const NavButtons = observer(() => {
   const { canGoBack, canGoForward, back, forward } = navigationHistory
   return (
-    <div className="flex [app-region:no-drag]">
+    // The keyboard stays where it is, as after a click elsewhere in this bar. The place to which they lead asks for it.
+    <div className="flex [app-region:no-drag]" onMouseDown={event => event.preventDefault()}>
       <IconButton label="Go Back" shortcut="navigateBack" disabled={!canGoBack} onClick={() => back(applyHistoryEntry)}>
         <ArrowLeft />
       </IconButton>
