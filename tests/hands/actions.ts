@@ -77,7 +77,9 @@ export const ACTIONS = {
     return [{ task }]
   },
   async findCommand(person) {
-    if (!isOnTask(person)) return undefined
+    await person.look()
+    // The commands of a task come with it.
+    if (!person.task.main) return undefined
     const commands = {
       'new term': findNewTerminal(person),
       'view chan': 'nowhere',

@@ -51,9 +51,12 @@ export async function live(root: string, { seed, steps, slow, plan }: Life): Pro
     // Goes on from what is certain.
     await person.click('button', 'Expand sidebar')
     const { task, name } = person.pickTask()
-    if (await person.click('nav [title]', name)) person.base = [{ task }]
-    await person.pause(1000)
-    await person.look()
+    for (let tries = 0; tries < MOST_LOOKS && person.sight.shown !== task; tries++) {
+      await person.click('nav [title]', name)
+      await person.pause(1000)
+      await person.look()
+    }
+    person.base = [{ task: person.sight.shown }]
   }
 
   try {
@@ -90,7 +93,8 @@ async function lookAround(person: Person): Promise<void> {
 
 /** Does something, and types a word for where that leads. */
 async function act(person: Person, plan: () => string | undefined): Promise<void> {
-  if (!person.isSure) await lookAround(person)
+  const hasSearched = person.steps.at(-1)?.action.startsWith('find')
+  if (!person.isSure || hasSearched) await lookAround(person)
   const above = person.layers.at(-1)?.kind
   const step = { action: `leave the ${above}`, time: Date.now() }
   person.steps.push(step)
