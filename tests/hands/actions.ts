@@ -173,6 +173,7 @@ export const ACTIONS = {
       nth: person.pick([0, -1]),
     })) && [DRAWER],
   async closeTerminal(person) {
+    await person.look()
     const { terminals = 0, drawer } = person.task
     const nth = person.pick([0, -1])
     if (terminals < 2 || !(await person.click('[aria-label=Terminals] button', 'Close terminal', { nth })))
