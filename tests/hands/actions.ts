@@ -40,7 +40,7 @@ async function chooseInList(person: Person, key: string, ...keys: string[]): Pro
 }
 
 async function searchPalette(person: Person, text: string): Promise<void> {
-  person.command('k')
+  await person.command('k')
   await person.pause(0, 150)
   await person.type(text)
   await person.pause(0, 250)
@@ -91,13 +91,13 @@ export const ACTIONS = {
     return [meant]
   },
   async closePalette(person) {
-    person.command('k')
+    await person.command('k')
     await person.pause(0, 200)
     person.press('Escape')
     return person.place
   },
   async openPalette(person) {
-    person.command('k')
+    await person.command('k')
     return person.goInto('palette', /Search/)
   },
   goBack: async person => (await person.click('button', 'Go Back')) && [{}, 'nowhere'],
@@ -156,7 +156,7 @@ export const ACTIONS = {
   async toggleDrawer(person) {
     await person.look()
     if (!isOnTask(person)) return undefined
-    person.command('j')
+    await person.command('j')
     // Somebody who has just asked for a terminal there may close the drawer before they have seen it.
     if (!person.task.hasDrawer) return person.steps.at(-2)?.action === 'newTerminal' ? [DRAWER, MAIN] : [DRAWER]
     // Beside the task, the person goes on where they were.
@@ -263,9 +263,9 @@ export const ACTIONS = {
     return person.isSure ? person.base : [{}, 'nowhere']
   },
   async toggleTasks(person) {
-    person.command('b')
+    await person.command('b')
     await person.pause(50, 300)
-    person.command('b')
+    await person.command('b')
     return person.base
   },
   async save(person) {

@@ -51,7 +51,7 @@ export async function live(root: string, { seed, steps, slow, plan }: Life): Pro
     // Goes on from what is certain.
     await person.click('button', 'Expand sidebar')
     const { task, name } = person.pickTask()
-    for (let tries = 0; tries < MOST_LOOKS && person.sight.shown !== task; tries++) {
+    for (let clicks = 0; clicks === 0 || (clicks < MOST_LOOKS && person.sight.shown !== task); clicks++) {
       await person.click('nav [title]', name)
       await person.pause(1000)
       await person.look()

@@ -194,7 +194,8 @@ export class Person {
   }
 
   /** Runs a command of the window, whose keys need Shift in a terminal. */
-  command(key: string): void {
+  async command(key: string): Promise<void> {
+    await this.look()
     this.press(this.isInTerminal ? `Control+Shift+${key}` : `Control+${key}`)
   }
 
