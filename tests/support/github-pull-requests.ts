@@ -113,15 +113,19 @@ export function servePullRequests(github: GitHubServer, nameWithOwner: string) {
     return { data: {} }
   })
 
-  const describe = ({ number, url, title, state, isDraft, headRefName, baseRefName }: PullRequestNode) => ({
-    node_id: `node-${number}`,
-    number,
-    html_url: url,
-    title,
-    draft: isDraft,
-    head: { ref: headRefName },
-    base: { ref: baseRefName },
-    merged: state === 'MERGED',
+  const describe = (request: PullRequestNode) => ({
+    node_id: `node-${request.number}`,
+    number: request.number,
+    html_url: request.url,
+    title: request.title,
+    body: request.body,
+    user: null,
+    draft: request.isDraft,
+    created_at: request.createdAt,
+    updated_at: request.updatedAt,
+    head: { ref: request.headRefName, sha: request.headRefOid },
+    base: { ref: request.baseRefName, sha: request.baseRefOid },
+    merged: request.state === 'MERGED',
     merge_commit_sha: 'merged',
   })
   const root = `/repos/${nameWithOwner}/pulls`
@@ -143,8 +147,9 @@ export function servePullRequests(github: GitHubServer, nameWithOwner: string) {
       return refuse(422, 'Validation Failed', [{ resource: 'PullRequest', code: 'custom', message }])
     }
     const details = { title, body: text, isDraft: draft, mergeStateStatus: 'UNKNOWN' }
-    const request = add({ headRefName: head, baseRefName: base, ...details })
-    return { status: 201, body: describe(request) }
+    const request = follow(add({ headRefName: head, baseRefName: base, ...details }))
+    const { additions, deletions, changedFiles: changed_files } = request
+    return { status: 201, body: { ...describe(request), additions, deletions, changed_files } }
   })
   github.rest(`GET ${root}`, () => {
     const open = [...requests.values()].filter(({ state }) => state === 'OPEN')

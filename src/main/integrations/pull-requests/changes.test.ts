@@ -26,7 +26,7 @@ async function shows(expected: object): Promise<void> {
   await vi.waitFor(() => expect(mirror.updated.at(-1)).toMatchObject(expected))
 }
 
-/** A merge is shown before the pull request was read again. */
+/** A new or merged pull request is shown before it was read again. */
 async function hasReadAgain(number: number): Promise<void> {
   await requests.refreshPullRequest(APP, number)
 }
@@ -78,6 +78,7 @@ test('what GitHub has done counts as done although its answer got lost, and noth
   await mirror.told()
   expect(await requests.createPullRequest(params)).toEqual({ success: true, data: { url: `${APP}/pull/2`, number: 2 } })
   await shows({ identifier: '#2', isDraft: true })
+  await hasReadAgain(2)
 
   github.disturb('POST /graphql', { doneBefore: 'cut' })
   expect(await requests.markReadyForReview(APP, 2)).toEqual({ success: true, data: undefined })
@@ -109,15 +110,20 @@ test('a pull request that GitHub has created without any answer is shown all the
   expect(await mirror.told()).toContain('full done 1')
 })
 
-test('a merge is shown as soon as GitHub confirms it, however long it takes to read the pull request again', async () => {
-  mirror.app.add()
-  await requests.refreshPullRequest(APP, 1)
-  const { promise, resolve } = Promise.withResolvers<'as usual'>()
-  mirror.github.disturb('POST /graphql', promise)
-  await requests.mergePullRequest(APP, 1, { strategy: 'merge', commitHeadOid: 'head-1' })
-  expect(mirror.updated.at(-1)).toMatchObject({ identifier: '#1', status: 'merged' })
-  resolve('as usual')
-  await hasReadAgain(1)
+test('a new or merged pull request is shown as soon as GitHub confirms it, however long it takes to read it again', async () => {
+  const params = { repositoryUrl: APP, head: 'topic', base: 'main', title: 'Topic', body: 'Text', draft: true }
+  const steps = [
+    [() => requests.createPullRequest(params), { headRefName: 'topic', headRefOid: 'head-1', isDraft: true }],
+    [() => requests.mergePullRequest(APP, 1, { strategy: 'merge', commitHeadOid: 'head-1' }), { status: 'merged' }],
+  ] as const
+  for (const [change, shown] of steps) {
+    const { promise, resolve } = Promise.withResolvers<'as usual'>()
+    mirror.github.disturb('POST /graphql', promise)
+    await change()
+    expect(mirror.updated.at(-1)).toMatchObject({ identifier: '#1', title: 'Topic', description: 'Text', ...shown })
+    resolve('as usual')
+    await hasReadAgain(1)
+  }
 })
 
 test('a refusal without words names the field', async () => {

@@ -110,9 +110,11 @@ export const pullRequestController = createRPCController({
       try {
         const result = await createPullRequest(params)
         if (!result.success) return result
-        void prSyncEngine.syncChanged(params.repositoryUrl, result.data.number)
+        const { url, number } = result.data
+        prSyncEngine.noteCreation(params.repositoryUrl, result.data)
+        void prSyncEngine.syncChanged(params.repositoryUrl, number)
         telemetryService.capture('pr_created', { is_draft: params.draft })
-        return result
+        return ok({ url, number })
       } catch (error) {
         const error_type = error instanceof Error ? error.name || 'error' : 'unknown_error'
         telemetryService.capture('pr_creation_failed', { error_type })

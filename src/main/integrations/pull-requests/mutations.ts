@@ -9,26 +9,59 @@ import { err, ok, type Result } from '#shared/result.ts'
 
 import { makeChange } from '../../core/http/index.ts'
 import { getGitHubClient, type GitHubClient } from '../github/index.ts'
-import { MARK_READY_MUTATION } from './queries.ts'
+import { MARK_READY_MUTATION, type PullRequestNode } from './queries.ts'
+
+type RestPulls = GitHubClient['rest']['pulls']
+type CreatedRequest = Awaited<ReturnType<RestPulls['create']>>['data']
+type ListedRequest = Awaited<ReturnType<RestPulls['list']>>['data'][number]
 
 export function createPullRequest({ repositoryUrl, head, base, title, body, draft }: CreatePullRequestParams) {
-  return onRepository(repositoryUrl, async ({ rest }, { owner, repo }) => {
-    const toAnswer = (request: { html_url: string; number: number }) => ({
-      url: request.html_url,
-      number: request.number,
-    })
-    return makeChange(
+  return onRepository(repositoryUrl, async ({ rest }, { owner, repo }) =>
+    makeChange(
       'GitHub',
-      async () => toAnswer((await rest.pulls.create({ owner, repo, head, base, title, body, draft })).data),
+      async () => toNode((await rest.pulls.create({ owner, repo, head, base, title, body, draft })).data),
       async () => {
         const { data: newest } = await rest.pulls.list({ owner, repo })
         const made = newest.find(
           request => request.head.ref === head && request.base.ref === base && request.title === title,
         )
-        return made && toAnswer(made)
+        return made && toNode(made)
       },
-    )
-  })
+    ),
+  )
+}
+
+/** A new pull request, as a query would return it. GitHub does not know yet whether it can be merged. */
+function toNode(request: CreatedRequest | ListedRequest): PullRequestNode {
+  const { number, title, html_url: url, draft = false, created_at, updated_at, head, base, body, user } = request
+  const counts = 'changed_files' in request ? request : { additions: 0, deletions: 0, changed_files: 0 }
+  return {
+    number,
+    title,
+    url,
+    state: 'OPEN',
+    isDraft: draft,
+    createdAt: created_at,
+    updatedAt: updated_at,
+    headRefName: head.ref,
+    headRefOid: head.sha,
+    baseRefName: base.ref,
+    baseRefOid: base.sha,
+    commitCount: null,
+    body,
+    additions: counts.additions,
+    deletions: counts.deletions,
+    changedFiles: counts.changed_files,
+    mergeable: 'UNKNOWN',
+    mergeStateStatus: 'UNKNOWN',
+    author: user && { login: user.login, avatarUrl: user.avatar_url, url: user.html_url, databaseId: Number(user.id) },
+    headRepository: null,
+    isCrossRepository: false,
+    baseRepository: null,
+    labels: null,
+    assignees: { nodes: null },
+    reviewDecision: null,
+  }
 }
 
 export function mergePullRequest(

@@ -7,6 +7,7 @@ import { events } from '../../core/events/index.ts'
 import { log } from '../../core/log/index.ts'
 import { getGitHubClient, githubMessage } from '../github/index.ts'
 import { readChecks } from './checks.ts'
+import type { PullRequestNode } from './queries.ts'
 import { fetchRelated } from './records.ts'
 import { readPullRequestNode, runFullSync, runIncrementalSync } from './repository-sync.ts'
 import { forgetCursors, storePullRequests, syncCursors } from './store.ts'
@@ -102,7 +103,13 @@ export class PrSyncEngine {
     await this.syncSingle(repositoryUrl, number)
   }
 
-  /** Call this when GitHub has confirmed a merge, since reading the pull request again can take long or fail. */
+  // Call these two when GitHub has confirmed a change, since reading the pull request again can take long or fail.
+
+  noteCreation(repositoryUrl: string, created: PullRequestNode): void {
+    storePullRequests(repositoryUrl, [created])
+    this.#tell(created.url)
+  }
+
   noteMerge(repositoryUrl: string, number: number): void {
     const change = db.updateTable('pull_requests').set({ status: 'merged' }).returning('url')
     const merged = change.where('repository_url', '=', repositoryUrl).where('identifier', '=', `#${number}`)
