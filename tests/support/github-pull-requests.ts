@@ -109,8 +109,10 @@ export function servePullRequests(github: GitHubServer, nameWithOwner: string) {
     return { data: { repository: { pullRequest: { commits: { nodes: [{ commit }] } } } } }
   })
   github.graphql('MarkReadyForReview', ({ id }: { id: string }) => {
-    change(Number(id.replace('node-', '')), { isDraft: false })
-    return { data: {} }
+    const number = Number(id.replace('node-', ''))
+    change(number, { isDraft: false })
+    const { updatedAt } = requests.get(number)!
+    return { data: { markPullRequestReadyForReview: { pullRequest: { isDraft: false, updatedAt } } } }
   })
 
   const describe = (request: PullRequestNode) => ({

@@ -135,23 +135,32 @@ test('a refusal without words names the field', async () => {
   })
 })
 
-test('a pull request that changes while it is read is read once more', async () => {
-  mirror.app.add()
-  const held = Promise.withResolvers<'as usual'>()
-  const before = structuredClone(mirror.app.requests.get(1))
-  const old = { body: { data: { repository: { pullRequest: before } } } }
-  mirror.github.disturb(
-    'POST /graphql',
-    held.promise.then(() => old),
-  )
-  const refreshes = [requests.refreshPullRequest(APP, 1), requests.refreshPullRequest(APP, 1)]
-  await vi.waitFor(() => expect(mirror.asked('getPullRequestByNumber')).toBe(1))
-  await requests.mergePullRequest(APP, 1, { strategy: 'merge', commitHeadOid: 'head-1' })
-  held.resolve('as usual')
-  expect(await Promise.all(refreshes)).toMatchObject([{ data: { pr: { status: 'open' } } }, { data: { pr: null } }])
-  await vi.waitFor(() => expect(mirror.asked('getPullRequestByNumber')).toBe(2))
-  await hasReadAgain(1)
-  await shows({ status: 'merged' })
+test('a pull request that changes while it is read is read once more, and the old answer undoes nothing', async () => {
+  mirror.app.add({ isDraft: true })
+  await requests.refreshPullRequest(APP, 1)
+  const changes = [
+    [() => requests.markReadyForReview(APP, 1), { isDraft: false }],
+    [() => requests.mergePullRequest(APP, 1, { strategy: 'merge', commitHeadOid: 'head-1' }), { status: 'merged' }],
+  ] as const
+  for (const [change, shown] of changes) {
+    const held = Promise.withResolvers<'as usual'>()
+    const before = structuredClone(mirror.app.requests.get(1))
+    const old = { body: { data: { repository: { pullRequest: before } } } }
+    mirror.github.disturb(
+      'POST /graphql',
+      held.promise.then(() => old),
+    )
+    const asked = mirror.asked('getPullRequestByNumber')
+    const refreshes = [requests.refreshPullRequest(APP, 1), requests.refreshPullRequest(APP, 1)]
+    await vi.waitFor(() => expect(mirror.asked('getPullRequestByNumber')).toBe(asked + 1))
+    await change()
+    await shows(shown)
+    held.resolve('as usual')
+    expect(await Promise.all(refreshes)).toMatchObject([{ data: { pr: shown } }, { data: { pr: null } }])
+    await vi.waitFor(() => expect(mirror.asked('getPullRequestByNumber')).toBe(asked + 2))
+    await hasReadAgain(1)
+    await shows(shown)
+  }
 })
 
 test('all files of a pull request are listed', async () => {

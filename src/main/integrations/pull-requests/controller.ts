@@ -144,7 +144,12 @@ export const pullRequestController = createRPCController({
     number: number,
   ): Promise<Result<undefined, InvalidRepository | Failure<'mark_ready_failed'>>> {
     return attempt('mark_ready_failed', 'Failed to mark pull request ready for review:', () =>
-      change(repositoryUrl, number, () => markReadyForReview(repositoryUrl, number)),
+      change(repositoryUrl, number, async () => {
+        const result = await markReadyForReview(repositoryUrl, number)
+        if (!result.success) return result
+        prSyncEngine.noteReady(repositoryUrl, number, result.data.updatedAt)
+        return ok()
+      }),
     )
   },
 

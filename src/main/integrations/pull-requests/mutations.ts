@@ -9,7 +9,7 @@ import { err, ok, type Result } from '#shared/result.ts'
 
 import { makeChange } from '../../core/http/index.ts'
 import { getGitHubClient, type GitHubClient } from '../github/index.ts'
-import { MARK_READY_MUTATION, type PullRequestNode } from './queries.ts'
+import { MARK_READY_MUTATION, type MarkReadyAnswer, type PullRequestNode } from './queries.ts'
 
 type RestPulls = GitHubClient['rest']['pulls']
 type CreatedRequest = Awaited<ReturnType<RestPulls['create']>>['data']
@@ -85,21 +85,27 @@ export function mergePullRequest(
   })
 }
 
+/** Returns when it was last changed, which is at least the time at which it became ready. */
 export function markReadyForReview(repositoryUrl: string, number: number) {
   return onRepository(repositoryUrl, async ({ rest, graphql }, { owner, repo }) => {
-    const read = async () => (await rest.pulls.get({ owner, repo, pull_number: number })).data
-    const { node_id: id, draft: wasDraft } = await read()
+    const read = async () => {
+      const { data } = await rest.pulls.get({ owner, repo, pull_number: number })
+      return { id: data.node_id, isDraft: data.draft, updatedAt: data.updated_at }
+    }
+    const before = await read()
     // The person may have pressed again before the window knew.
-    if (!wasDraft) return undefined
-    await makeChange(
+    if (!before.isDraft) return before
+    return makeChange(
       'GitHub',
-      () => graphql<object>(MARK_READY_MUTATION, { id }),
       async () => {
-        const { draft } = await read()
-        return draft ? undefined : {}
+        const answer = await graphql<MarkReadyAnswer>(MARK_READY_MUTATION, { id: before.id })
+        return answer.markPullRequestReadyForReview.pullRequest
+      },
+      async () => {
+        const found = await read()
+        return found.isDraft ? undefined : found
       },
     )
-    return undefined
   })
 }
 

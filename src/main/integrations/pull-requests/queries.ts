@@ -192,9 +192,13 @@ export const GET_PR_CHECK_RUNS_BY_URL_QUERY = `
     }
   }`
 
+export interface MarkReadyAnswer {
+  markPullRequestReadyForReview: { pullRequest: { updatedAt: string } }
+}
+
 export const MARK_READY_MUTATION = `
   mutation MarkReadyForReview($id: ID!) {
     markPullRequestReadyForReview(input: { pullRequestId: $id }) {
-      pullRequest { isDraft }
+      pullRequest { isDraft updatedAt }
     }
   }`

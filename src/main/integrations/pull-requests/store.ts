@@ -35,15 +35,18 @@ export function forgetCursors(repositoryUrl: string): void {
 /** Stores GitHub's data about pull requests, under the repository address that was used for the request. */
 export function storePullRequests(repositoryUrl: string, nodes: readonly PullRequestNode[]): void {
   const urls = nodes.map(({ url }) => url)
-  const columns = ['url', 'pull_request_updated_at as time'] as const
+  const columns = ['url', 'status', 'pull_request_updated_at as time'] as const
   transaction(() => {
     const stored = all(db.selectFrom('pull_requests').select(columns).where('url', 'in', urls))
-    const times = new Map(stored.map(({ url, time }) => [url, time]))
-    const added = nodes.filter(({ url }) => !times.has(url))
+    const known = new Map(stored.map(request => [request.url, request]))
+    const added = nodes.filter(({ url }) => !known.has(url))
     if (added.length > 0) forgetEarlierAddresses(repositoryUrl, added)
     for (const node of nodes) {
-      // An answer that is older than the stored data comes from a request that was overtaken by another.
-      if (node.updatedAt >= (times.get(node.url) ?? '')) storePullRequest(repositoryUrl, node)
+      const { time = '', status } = known.get(node.url) ?? {}
+      // An answer that is older than the stored data comes from a request that was overtaken by another. A merge that was
+      // made here is stored without its time.
+      const isUnmerged = status === 'merged' && node.state !== 'MERGED'
+      if (isUnmerged ? node.updatedAt > time : node.updatedAt >= time) storePullRequest(repositoryUrl, node)
     }
   })
 }

@@ -2,7 +2,7 @@ import { type PrSyncProgress, prSyncProgressChannel, prUpdatedChannel } from '#s
 import { parseGitHubRepository } from '#shared/github-repository.ts'
 import type { PullRequest } from '#shared/pull-requests.ts'
 
-import { all, db, first, run as runQuery } from '../../core/db/index.ts'
+import { all, db, first, type NewRow, run as runQuery } from '../../core/db/index.ts'
 import { events } from '../../core/events/index.ts'
 import { log } from '../../core/log/index.ts'
 import { getGitHubClient, githubMessage } from '../github/index.ts'
@@ -103,7 +103,7 @@ export class PrSyncEngine {
     await this.syncSingle(repositoryUrl, number)
   }
 
-  // Call these two when GitHub has confirmed a change, since reading the pull request again can take long or fail.
+  // Call these three when GitHub has confirmed a change, since reading the pull request again can take long or fail.
 
   noteCreation(repositoryUrl: string, created: PullRequestNode): void {
     storePullRequests(repositoryUrl, [created])
@@ -111,9 +111,19 @@ export class PrSyncEngine {
   }
 
   noteMerge(repositoryUrl: string, number: number): void {
-    const change = db.updateTable('pull_requests').set({ status: 'merged' }).returning('url')
-    const merged = change.where('repository_url', '=', repositoryUrl).where('identifier', '=', `#${number}`)
-    for (const { url } of all(merged)) this.#tell(url)
+    this.#note(repositoryUrl, number, { status: 'merged' })
+  }
+
+  noteReady(repositoryUrl: string, number: number, updatedAt: string): void {
+    // GitHub computes anew whether it can be merged.
+    const merging = { merge_state_status: 'UNKNOWN' }
+    this.#note(repositoryUrl, number, { is_draft: false, pull_request_updated_at: updatedAt, ...merging })
+  }
+
+  #note(repositoryUrl: string, number: number, news: Partial<NewRow<'pull_requests'>>): void {
+    const change = db.updateTable('pull_requests').set(news).returning('url')
+    const changed = change.where('repository_url', '=', repositoryUrl).where('identifier', '=', `#${number}`)
+    for (const { url } of all(changed)) this.#tell(url)
   }
 
   /** Reads the checks of a pull request again, and returns whether one is still running. */
