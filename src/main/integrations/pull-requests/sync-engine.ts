@@ -126,6 +126,13 @@ export class PrSyncEngine {
     for (const { url } of all(changed)) this.#tell(url)
   }
 
+  /** Until the pull requests of these branches are read again, it is unknown whether they can be merged. */
+  notePush(repositoryUrl: string, branches: readonly string[]): void {
+    const change = db.updateTable('pull_requests').set({ merge_state_status: 'UNKNOWN' }).returning('url')
+    const open = change.where('repository_url', '=', repositoryUrl).where('status', '=', 'open')
+    for (const { url } of all(open.where('head_ref_name', 'in', branches))) this.#tell(url)
+  }
+
   /** Reads the checks of a pull request again, and returns whether one is still running. */
   async syncChecks(pullRequestUrl: string, headRefOid: string): Promise<boolean> {
     const checks = await this.#once(`checks:${pullRequestUrl}:${headRefOid}`, 'syncChecks', async () => {

@@ -18,6 +18,7 @@ import { projectController, projectManager } from '../../workspace/projects/inde
 import { taskManager, updateTask } from '../../workspace/tasks/index.ts'
 import { githubConnectionService } from '../github/index.ts'
 import { prSyncScheduler } from './index.ts'
+import { prQueryService } from './query-service.ts'
 import { prSyncEngine } from './sync-engine.ts'
 
 const APP = 'https://github.com/acme/app'
@@ -103,6 +104,13 @@ test('nobody waits for a new connection, or for the pull request of a branch tha
     repository.git('update-ref', `refs/remotes/origin/${branch}`, 'HEAD')
   mirror.app.add({ headRefName: 'named-by-agent' })
   await vi.waitFor(async () => expect(await mirror.told()).toContain('incremental done 1'), PATIENCE_MS)
+
+  const shown = () => prQueryService.listPullRequests(project.id).map(request => request.mergeStateStatus)
+  expect(shown()).toEqual(['CLEAN'])
+  // The new commits can be in conflict with the base branch.
+  repository.commit('second')
+  repository.git('update-ref', 'refs/remotes/origin/named-by-agent', 'HEAD')
+  await vi.waitFor(() => expect(shown()).toEqual(['UNKNOWN']), PATIENCE_MS)
 })
 
 test("a task's pull request is read again when the task becomes live", async () => {

@@ -83,6 +83,7 @@ export class PrSyncScheduler {
   /** Looks a few times for the pull request of a branch that an agent or the person has just pushed. */
   async onBranchesPushed(projectId: string, changedRefs: readonly ObjectRef[]): Promise<void> {
     const pushed = changedRefs.flatMap(ref => (ref.kind === 'branch' ? ref.branch.branch : []))
+    for (const url of this.#projects.get(projectId)?.repositoryUrls ?? []) prSyncEngine.notePush(url, pushed)
     for (const pause of PAUSES_AFTER_PUSH_MS) {
       await sleep(pause, undefined, { ref: false })
       if (!(await this.#lacksRequest(projectId, pushed))) return
