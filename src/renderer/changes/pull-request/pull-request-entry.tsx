@@ -54,7 +54,7 @@ export const PullRequestEntry = observer(({ pr }: { pr: PullRequest }) => {
       <div className="min-h-8 flex-1 overflow-y-auto">
         {tab === 'files' && <PrFilesList pr={pr} />}
         {tab === 'commits' && <PrCommitsList pr={pr} />}
-        {tab === 'checks' && <PrChecksList pr={pr} />}
+        {tab === 'checks' && <PrChecksList key={pr.headRefOid} pr={pr} />}
       </div>
       {isOpen && <MergeFooter pr={pr} store={workspace.pr} checksRunning={checksRunning} />}
     </SectionBody>
