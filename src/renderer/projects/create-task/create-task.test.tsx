@@ -217,8 +217,11 @@ test('a pull request is reviewed on its own branch', async () => {
   fireEvent.click(button('From Pull Request'))
   await screen.findByText('No open pull requests to show')
   expect(process.asked('pullRequests.syncPullRequests')).toEqual([['p']])
+  const sync = { remoteUrl: 'https://github.com/ada/app', kind: 'incremental' }
+  act(() => process.tell('pr:sync-progress', { ...sync, status: 'running' }))
+  expect(screen.queryByText('No open pull requests to show')).toBeNull()
   process.answers['pullRequests.listPullRequests'] = answer
-  process.tell('pr:sync-progress', { remoteUrl: 'https://github.com/ada/app', kind: 'incremental', status: 'done' })
+  act(() => process.tell('pr:sync-progress', { ...sync, status: 'done' }))
   fireEvent.click(await screen.findByText('Sort the list'))
   await vi.waitFor(() => expect(nameField().value).toBe('sort-the-list'))
   expect(await create()).toMatchObject({
