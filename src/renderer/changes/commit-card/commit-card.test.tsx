@@ -4,7 +4,8 @@ import { afterEach, expect, test, vi } from 'vitest'
 
 import type { FileChange } from '#shared/git.ts'
 
-import { DiffViewStore } from '../../stores/diff-view/index.ts'
+import { askForFocus, stopAsking } from '../../core/focus/index.ts'
+import { DiffViewStore, type TypedTexts } from '../../stores/diff-view/index.ts'
 import { NOTHING_TYPED } from '../../stores/diff-view/testing.ts'
 import type { GitStore } from '../../stores/git/index.ts'
 import type { PrStore } from '../../stores/pull-requests/index.ts'
@@ -13,17 +14,22 @@ import { CommitCard } from './index.ts'
 const task = vi.hoisted(() => ({ taskView: {}, workspace: {} }))
 vi.mock('../../parts/task-context/index.ts', () => ({ useProvisionedTask: () => task }))
 
-afterEach(cleanup)
+afterEach(() => {
+  cleanup()
+  stopAsking()
+})
 
-function openChanges() {
+function openChanges(typed: Partial<TypedTexts> = {}) {
   const change = { path: 'a.txt', status: 'modified' } as FileChange
   const git = observable({
     unstagedFileChanges: [] as FileChange[],
     stagedFileChanges: [change],
+    fileChanges: [change],
     isBranchPublished: false,
+    stageFiles: () => Promise.resolve({ success: true }),
   })
   const pr = observable({ pullRequests: [] }) as unknown as PrStore
-  const diffView = new DiffViewStore(git as unknown as GitStore, pr, NOTHING_TYPED)
+  const diffView = new DiffViewStore(git as unknown as GitStore, pr, { ...NOTHING_TYPED, ...typed })
   Object.assign(task, { taskView: { diffView }, workspace: { git } })
   return { git, diffView }
 }
@@ -83,4 +89,22 @@ test('the form stays where somebody writes in it, until they leave it', () => {
   agentCommits()
   expect(isShown()).toEqual(['staged', true])
   other.remove()
+})
+
+test('the message for staged files is not written in the form for all of them while their text is being saved', async () => {
+  let finish = (_isSaved: boolean) => {}
+  const saveFiles = () => new Promise<boolean>(resolve => (finish = resolve))
+  const { diffView } = openChanges({ unsavedPaths: ['a.txt'], saveFiles })
+  const { commit } = diffView
+  commit.setSubject('Mend it')
+  render(<CommitCard section="unstaged" />)
+  act(() => {
+    commit.stage(['a.txt'])
+    askForFocus('commit-message')
+  })
+  const subject = screen.getByRole('textbox', { name: 'Commit message' })
+  const button = screen.getByRole<HTMLButtonElement>('button', { name: 'Commit' })
+  expect([document.activeElement, button.disabled]).toEqual([document.body, true])
+  await act(async () => finish(true))
+  expect([document.activeElement, button.disabled]).toEqual([subject, false])
 })

@@ -16,7 +16,10 @@ export const CommitCard = observer(({ section }: { section: FormSection }) => {
   const subject = useRef<HTMLInputElement>(null)
   const description = useRef<HTMLTextAreaElement>(null)
   const button = useRef<HTMLButtonElement>(null)
-  useAskedFocus('commit-message', commit.isWritable ? section : undefined, () => subject.current?.focus(), typeText)
+  // The form is about to move to the staged files. If somebody wrote here, it would stay and commit all.
+  const isMoving = commit.isSavingStaged
+  const content = commit.isWritable && !isMoving ? section : undefined
+  useAskedFocus('commit-message', content, () => subject.current?.focus(), typeText)
 
   // The branch may load late. But if an agent publishes it while somebody writes, their commit must not be pushed
   // unexpectedly, so the button then keeps its action.
@@ -101,7 +104,7 @@ export const CommitCard = observer(({ section }: { section: FormSection }) => {
           ref={button}
           size="sm"
           className="w-full"
-          disabled={!commit.canCommit || !hasChanges}
+          disabled={!commit.canCommit || !hasChanges || isMoving}
           defaultValue={shownAction}
           actions={[
             { value: 'commit', label: 'Commit', action: () => run('commit') },

@@ -1,4 +1,4 @@
-import { makeAutoObservable, when } from 'mobx'
+import { makeAutoObservable, runInAction, when } from 'mobx'
 
 import type { GitStore } from '../git/index.ts'
 import type { ChangesViewStore } from './changes-view-store.ts'
@@ -28,6 +28,8 @@ export class CommitStore {
   subject = ''
   description = ''
   phase: CommitPhase = 'idle'
+  /** Whether text is being saved in files that the person has staged. The form then moves to the staged files. */
+  isSavingStaged = false
   readonly #git: GitStore
   readonly #changesView: ChangesViewStore
   readonly #typed: TypedTexts
@@ -120,7 +122,12 @@ export class CommitStore {
   async #stage(paths?: string[]): Promise<void> {
     const meant = new Set(paths ?? this.#git.unstagedFileChanges.map(({ path }) => path))
     const typed = this.#typed.unsavedPaths.filter(path => meant.has(path))
-    if (typed.length > 0 && !(await this.#typed.saveFiles(typed))) return
+    if (typed.length > 0) {
+      runInAction(() => (this.isSavingStaged = true))
+      const isSaved = await this.#typed.saveFiles(typed)
+      runInAction(() => (this.isSavingStaged = false))
+      if (!isSaved) return
+    }
     await (paths ? this.#git.stageFiles(paths) : this.#git.stageAllFiles())
   }
 
