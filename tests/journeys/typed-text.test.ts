@@ -180,8 +180,10 @@ test('a commit message is typed to its end, whatever the agent does with the cha
   await changed.getByText('message.txt').waitFor()
   const message = page.getByPlaceholder('Commit message')
   await message.fill('')
+  // Nothing is typed yet when the file is staged.
+  copy.git('add', '.')
+  await page.getByRole('region', { name: 'Staged' }).getByText('message.txt').waitFor()
   const text = await typeDuring([
-    () => copy.git('add', '.'),
     () => copy.commit('agent'),
     () => write('message.txt', 'two\n'),
     () => copy.git('stash'),

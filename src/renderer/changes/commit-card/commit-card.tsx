@@ -25,16 +25,13 @@ export const CommitCard = observer(({ section }: { section: FormSection }) => {
   // unexpectedly, so the button then keeps its action.
   const [keptAction, setKeptAction] = useState<CommitAction>()
   const shownAction = (commit.hasText && keptAction) || diffView.effectiveCommitAction
-  // The form stays while somebody writes in it, even if an agent commits the last change.
+  // The form stays while somebody writes in it or is about to, even if an agent stages or commits the last change.
   const write = (change: () => void) => {
     setKeptAction(shownAction)
     change()
     changesView.setWrittenIn(section)
   }
-  useKeyboardReport(form, hasKeyboard => {
-    if (!hasKeyboard) changesView.setWrittenIn(undefined)
-    else if (commit.hasText) changesView.setWrittenIn(section)
-  })
+  useKeyboardReport(form, hasKeyboard => changesView.setWrittenIn(hasKeyboard ? section : undefined))
 
   const { stagedFileChanges, fileChanges, isEmptyMerge } = workspace.git
   const hasChanges = isEmptyMerge || (section === 'staged' ? stagedFileChanges : fileChanges).length > 0
