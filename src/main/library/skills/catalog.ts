@@ -51,13 +51,14 @@ export async function getCatalog(): Promise<CatalogIndex> {
 /** Asks all repositories what they offer. Those that do not answer keep what they offered before. */
 export async function refreshCatalog(): Promise<CatalogIndex> {
   const asked = listSources()
-  const answers = await Promise.allSettled(asked.map(fetchOfferedSkills))
+  const results = await Promise.allSettled(asked.map(fetchOfferedSkills))
+  const answers = new Map(asked.map(({ id }, index) => [id, results[index]]))
   const failures: Record<string, string> = {}
-  // Another refresh may have ended meanwhile. It has also asked the repositories that the person has added since.
+  // The person may have added and removed repositories meanwhile, and another refresh may have ended.
   const before = await readOffered()
-  const sources = [...asked, ...listSources().filter(({ id }) => asked.every(source => source.id !== id))]
-  const skills = sources.flatMap(({ id, displayName }, index) => {
-    const answer = answers[index]
+  const sources = listSources()
+  const skills = sources.flatMap(({ id, displayName }) => {
+    const answer = answers.get(id)
     if (answer?.status === 'fulfilled') return answer.value
     if (answer) {
       log.warn(`Failed to fetch the skills of ${displayName}:`, answer.reason)
@@ -65,7 +66,7 @@ export async function refreshCatalog(): Promise<CatalogIndex> {
     }
     return before.skills.filter(skill => skill.source === id)
   })
-  if (answers.every(({ status }) => status === 'rejected') || skills.length === 0) {
+  if (results.every(({ status }) => status === 'rejected') || skills.length === 0) {
     log.warn('Failed to fetch any remote catalogs, using bundled')
     return { ...(await withInstalled(before)), failures }
   }

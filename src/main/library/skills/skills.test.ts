@@ -356,20 +356,33 @@ describe('a repository of the person', () => {
     await expect(data(skills.removeSource({ id: 'openai' }))).rejects.toThrow('Default sources cannot be removed')
   })
 
-  test('stays in the catalog if a refresh from before it was added ends last', async () => {
+  test('stays in the catalog, or goes, whichever refresh ends last', async () => {
     github.put('openai/skills', { 'skills/.curated/pdf/SKILL.md': about('Read PDFs') })
     github.put('foo/top', { 'skills/tool/SKILL.md': about('Tool') })
     expectLogged(/Failed to fetch the skills of Anthropic/)
-    const answer = Promise.withResolvers<ServiceReply>()
-    github.answer('/repos/anthropics/skills/contents/skills', () => answer.promise)
-    const early = data(skills.refreshCatalog())
-    await github.request(({ path }) => path.startsWith('/repos/anthropics'))
-    github.answer('/repos/anthropics/skills/contents/skills', () => ({ status: 404 }))
-    await add(`${github.url}/foo/top`)
+    /** Begins a refresh that ends when the returned function is called. */
+    const beginRefresh = async () => {
+      const answer = Promise.withResolvers<ServiceReply>()
+      github.answer('/repos/anthropics/skills/contents/skills', () => answer.promise)
+      const refresh = data(skills.refreshCatalog())
+      await github.request(({ path }) => path.startsWith('/repos/anthropics'))
+      github.answer('/repos/anthropics/skills/contents/skills', () => ({ status: 404 }))
+      return async () => {
+        answer.resolve({ status: 404 })
+        return (await refresh).skills.filter(({ id }) => id === 'tool')
+      }
+    }
+    const endFirst = await beginRefresh()
+    const { id } = await add(`${github.url}/foo/top`)
     await data(skills.refreshCatalog())
-    answer.resolve({ status: 404 })
-    expect((await early).skills).toContainEqual(expect.objectContaining({ id: 'tool' }))
+    expect(await endFirst()).toHaveLength(1)
     expect(await find('tool')).toHaveLength(1)
+
+    const endSecond = await beginRefresh()
+    await data(skills.removeSource({ id }))
+    await data(skills.refreshCatalog())
+    expect(await endSecond()).toEqual([])
+    expect(await find('tool')).toEqual([])
   })
 
   test('can have any default branch', async () => {
