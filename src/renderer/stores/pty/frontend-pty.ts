@@ -143,6 +143,8 @@ export class FrontendPty {
 
   /** Hides the emulator. The pane must stop measuring it before this. */
   unmount(): void {
+    // The task may have been archived while the pane showed it.
+    if (!all.has(this)) return
     this.#stopDrawing?.()
     this.#stopDrawing = undefined
     ensureXtermHost().append(this.ownedContainer)

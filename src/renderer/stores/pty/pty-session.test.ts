@@ -301,6 +301,12 @@ test('an emulator moves between panes and the hidden element', async () => {
   pty.unmount()
   expect(pty.ownedContainer.parentElement).toBe(host)
   expect(asked('pty.setShown')).toEqual([true, true, false].map(isShown => ['p:t:a', isShown]))
+
+  // Its pane goes after it.
+  pty.mount(pane)
+  pty.dispose()
+  pty.unmount()
+  expect([host.childElementCount, pane.childElementCount]).toEqual([0, 0])
   await new Promise(requestAnimationFrame)
 })
 
