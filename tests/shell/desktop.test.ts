@@ -140,6 +140,24 @@ test('the clipboard is read and written, and pasted into the field with the focu
   await waitFor('the empty field', async () => (await page.inputValue('#field')) === '' || undefined)
 })
 
+test.runIf(process.platform === 'linux')('the middle button pastes only where the pointer is', async () => {
+  const { page } = open
+  await page.evaluate(() => {
+    const tab = document.body.appendChild(document.createElement('button'))
+    tab.textContent = 'Tab'
+    // The keyboard stays in the field, as it does in a terminal after a click on a tab.
+    tab.addEventListener('mousedown', event => event.preventDefault())
+  })
+  await page.fill('#field', 'abc')
+  await page.dblclick('#field')
+  await page.keyboard.press('End')
+  await page.getByText('Tab').click({ button: 'middle' })
+  expect(await page.inputValue('#field')).toBe('abc')
+  await page.click('#field', { button: 'middle' })
+  await waitFor('the text', async () => (await page.inputValue('#field')) === 'abcabc' || undefined)
+  await page.getByText('Tab').evaluate(tab => tab.remove())
+})
+
 test('menu items work by click and by key, but keys of a field stay with the field', async () => {
   const { shell, page } = open
   const undo = vi.fn()
