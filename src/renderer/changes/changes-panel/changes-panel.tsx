@@ -136,7 +136,6 @@ const GitChanges = observer(() => {
               defaultSize="33%"
               // When the panel's height changes, closed sections keep theirs, and the open ones share the rest as before.
               groupResizeBehavior={expanded[id] ? 'preserve-relative-size' : 'preserve-pixel-size'}
-              style={{ overflow: 'hidden' }}
             >
               <Section />
             </ResizablePanel>,

@@ -17,8 +17,9 @@ export function ResizablePanelGroup({ className, ...props }: ComponentProps<type
   )
 }
 
+/** Its content scrolls by itself. In a small window, the panel would show scrollbars of its own around that. */
 export function ResizablePanel(props: ComponentProps<typeof Panel>) {
-  return <Panel data-slot="resizable-panel" {...props} />
+  return <Panel data-slot="resizable-panel" style={{ overflow: 'clip' }} {...props} />
 }
 
 /** After a drag, the focus returns to the previous element, such as the terminal in which the person was typing. */

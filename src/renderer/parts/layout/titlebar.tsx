@@ -12,7 +12,10 @@ export const NavButtons = observer(() => {
   const { canGoBack, canGoForward, back, forward } = navigationHistory
   return (
     // The keyboard stays where it is, as after a click elsewhere in this bar. The place to which they lead asks for it.
-    <div className="flex [app-region:no-drag]" onMouseDown={event => event.preventDefault()}>
+    <div
+      className="flex [app-region:no-drag] @max-[240px]/titlebar:hidden"
+      onMouseDown={event => event.preventDefault()}
+    >
       <IconButton label="Go Back" shortcut="navigateBack" disabled={!canGoBack} onClick={() => back(applyHistoryEntry)}>
         <ArrowLeft />
       </IconButton>
