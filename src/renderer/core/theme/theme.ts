@@ -28,12 +28,15 @@ export function getAppliedTheme(): ThemeId | null {
 export function applyTheme(theme: ThemeId): void {
   if (theme === getAppliedTheme()) return
   const root = document.documentElement
+  // Otherwise texts would fade from their old colours on the new background, and be invisible for a moment.
+  root.style.setProperty('--motion-quick', '0s')
   root.classList.remove(...THEMES)
   root.classList.add(theme)
   // The system draws the window's title bar in this colour.
   document
     .querySelector('meta[name=theme-color]')
     ?.setAttribute('content', getComputedStyle(root).getPropertyValue('--background'))
+  root.style.removeProperty('--motion-quick')
   for (const follow of followers) follow()
 }
 
