@@ -22,6 +22,8 @@ export function WorkspaceLayout({ leftSidebar, mainContent }: { leftSidebar: Rea
         defaultSize="20%"
         minSize="200px"
         maxSize="30%"
+        // Otherwise its share of a small window, where it was opened, would be too much when the window grows.
+        groupResizeBehavior="preserve-pixel-size"
         onResize={followLeftPanel}
         // A collapsed sidebar is invisible, so the Tab key must skip it.
         inert={!isLeftOpen}
