@@ -283,4 +283,19 @@ test('an agent on a host gets pasted pictures as files, and comes back with its 
 
   await sshd.cut()
   await pressUntilHeard()
+
+  // It also comes back if somebody looks at it for the first time while the host is away.
+  await sshd.stop()
+  await waitFor('the agent to fail', () =>
+    page.evaluate(id => {
+      const { tasks } = appState.projects.projects.get(id)!.mountedProject!.taskManager
+      const { session } = tasks.get('far')!.provisionedTask!.conversations.conversations.get('far')!
+      if (session.status === 'ready') session.rest()
+      return session.error
+    }, projectId),
+  )
+  await page.getByText('Failed to start the agent').waitFor()
+  sshd.start()
+  await page.locator('main [data-slot=terminal-pane]').click()
+  await pressUntilHeard()
 })
