@@ -266,6 +266,14 @@ test('a connected host that does not answer is reported, and a command that take
   for (const socket of sockets) socket.resume()
   await until('answering')
   expect(manager.getConnectionState('box')).toBe('connected')
+
+  // As after a change of the network, only new connections get through.
+  for (const socket of sockets) socket.unpipe().pause()
+  await eventually(() => expect(manager.getConnectionState('box')).toBe('silent'))
+  const lost = expect(proxy.exec('true')).rejects.toThrow('connection was lost')
+  await manager.reconnect('box')
+  await lost
+  await expect(proxy.exec('true')).resolves.toMatchObject({ exitCode: 0 })
 })
 
 test('before the program ends it closes connections to hosts that do not answer, and no others', async () => {

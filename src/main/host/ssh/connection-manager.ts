@@ -72,6 +72,21 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
     return (connection.attempt ?? this.#attempt(id, connection, () => this.#savedOptions(id))).outcome
   }
 
+  /**
+   * Connects because the person asks for it. Gives up a connection that does not answer, since it counts as lost only
+   * after minutes. After a change of the network it never answers again.
+   */
+  async reconnect(id: string): Promise<void> {
+    const connection = this.#connections.get(id)
+    if (connection?.isSilent && connection.proxy.isConnected) {
+      const { client } = connection.proxy
+      const closed = new Promise<void>(resolve => client.once('close', () => resolve()))
+      client.destroy()
+      await closed
+    }
+    await this.connect(id)
+  }
+
   /** Connects without a request of the person, but not to a host that refused the last login. */
   async reach(id: string): Promise<void> {
     if (!this.#connections.get(id)?.isRefused) await this.connect(id)

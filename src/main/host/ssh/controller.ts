@@ -96,7 +96,7 @@ export function createSshController(connections: SshConnectionManager, credentia
     },
 
     async connect(id: string): Promise<ConnectionState> {
-      await connections.connect(id)
+      await connections.reconnect(id)
       return connections.getConnectionState(id)
     },
     /** Connects while the person looks at something on the host, without a request to connect. */

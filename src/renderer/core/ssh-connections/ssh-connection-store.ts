@@ -84,8 +84,9 @@ export class SshConnectionStore {
     return this.connectionStates[connectionId] ?? 'disconnected'
   }
 
+  /** Call this when the person asks for it. It ends the programs that run over a connection which does not answer. */
   async connect(connectionId: string): Promise<void> {
-    if (this.#isAway(connectionId)) await rpc.ssh.connect(connectionId)
+    if (this.#isAway(connectionId) || this.stateFor(connectionId) === 'silent') await rpc.ssh.connect(connectionId)
   }
 
   /** Connects in the background, without a request by the person. Errors only show in the connection's state. */

@@ -121,7 +121,7 @@ const ConnectionItems = observer(
   ({ projectId, connectionId }: { projectId: string; connectionId: string | null | undefined }) => (
     <>
       <ContextMenuItem
-        disabled={!connectionId || ['connected', 'silent'].includes(appState.sshConnections.stateFor(connectionId))}
+        disabled={!connectionId || appState.sshConnections.stateFor(connectionId) === 'connected'}
         // The result shows in the dot beside the name. The project then opens by itself.
         onClick={() => connectionId && appState.sshConnections.connect(connectionId).catch(() => {})}
       >
