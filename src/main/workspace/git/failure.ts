@@ -14,6 +14,9 @@ export function failureText(error: unknown): string {
 /** Git's advice for the command line, and its reports about branches that it did fetch or push. */
 const ASIDES = /^(?:hint:.*|(?:From|To) \S+|Cloning into .*| [ *+t=-] +(?:\[|[\da-f]+\.\.).* -> .*)$\n?/gm
 
+/** Without a repository, `git diff` complains about its options and lists them all. */
+const DIFF_OPTIONS = /^usage: git diff --no-index/m
+
 /** Returns the reason of a failure for the person: a sentence, if there is one, and git's own words. */
 export function explain(error: unknown, sentence = ''): string {
   const said = error instanceof ExecError ? wordsOf(error) : errorMessage(error)
@@ -22,6 +25,7 @@ export function explain(error: unknown, sentence = ''): string {
 
 function wordsOf(error: ExecError): string {
   if (error.killed) return 'Git took too long or printed too much, so it was stopped.'
+  if (DIFF_OPTIONS.test(error.stderr)) return 'There is no git repository in this folder any more.'
   // Without output, the message of an error with an exit status is only the command.
   const isSilent = typeof error.code === 'number' && !(error.stderr + error.stdout).trim()
   const said = isSilent

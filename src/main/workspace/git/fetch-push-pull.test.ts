@@ -126,6 +126,10 @@ test('fetches and a pull at the same time do not get in each other’s way', asy
 test.each([
   [{ code: 1 }, 'Git has failed and did not say why.'],
   [{ stderr: '\u001B[1;31merror: \u001B[0m2 problems\n' }, '2 problems'],
+  [
+    { stderr: "error: unknown option `cached'\nusage: git diff --no-index [<options>] <path> <path>\n" },
+    'There is no git repository in this folder any more.',
+  ],
   [{ killed: true, stdout: 'half a li' }, 'Git took too long or printed too much, so it was stopped.'],
   [
     {
