@@ -135,6 +135,18 @@ test('a question is reported even if the clock was set back', async () => {
   expect(agent.kinds()).toEqual(['idle_prompt', 'permission_prompt'])
 })
 
+test('an agent that was asleep together with the computer has not paused', async () => {
+  const agent = start()
+  agent.print('Ready')
+  const now = performance.now.bind(performance)
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now() + 3_600_000)
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(agent.reported).toEqual([])
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(agent.kinds()).toEqual(['idle_prompt'])
+  clock.mockRestore()
+})
+
 test('an agent that has ended is not reported', async () => {
   const agent = start()
   agent.print(ASK)

@@ -169,7 +169,13 @@ class AgentClassifier {
 
   #checkIn(ms: number): void {
     clearTimeout(this.#idleTimer)
-    this.#idleTimer = setTimeout(() => this.#tryCheck(false), ms)
+    const dueAt = performance.now() + ms
+    this.#idleTimer = setTimeout(() => {
+      // After a sleep of the computer, the timer is over before the agent could go on.
+      const hasSlept = performance.now() - dueAt > IDLE_THRESHOLD_MS
+      if (hasSlept) this.#checkIn(IDLE_THRESHOLD_MS)
+      else this.#tryCheck(false)
+    }, ms)
   }
 
   #tryCheck(isPrinting: boolean): void {
