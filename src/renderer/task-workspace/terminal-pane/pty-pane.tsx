@@ -98,7 +98,8 @@ export const PtyPane = memo(({ ref, className, remoteConnectionId, isScript = fa
   return (
     <div
       data-slot="terminal-pane"
-      className={cn('isolate flex size-full flex-col overflow-hidden bg-(--xterm-bg)', className)}
+      // With "overflow-hidden", a key could scroll the notice out of view, to where the cursor was before it appeared.
+      className={cn('isolate flex size-full flex-col overflow-clip bg-(--xterm-bg)', className)}
       onClick={focus}
       onKeyDownCapture={noteKey}
       onKeyUpCapture={() => {
