@@ -6,6 +6,7 @@ import { nameSome } from '#shared/name-some.ts'
 import { stopAsking, useAskedFocus } from '../../core/focus/index.ts'
 import { useWorkMode } from '../../core/settings/index.ts'
 import {
+  Button,
   cn,
   FailedState,
   ListSkeleton,
@@ -16,6 +17,9 @@ import {
 } from '../../core/ui/index.ts'
 import { PanelDivider } from '../../parts/layout/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
+import { usePathStatus } from '../../projects/pickers/index.ts'
+import { askToEndWork } from '../../projects/task-actions/index.ts'
+import { getTaskManagerStore } from '../../stores/app-state/index.ts'
 import { CommitStatusRow } from '../commit-card/index.ts'
 import { PullRequestsSection } from '../pull-request/index.ts'
 import { EverydayChangesPanel } from '../save-history/index.ts'
@@ -62,7 +66,30 @@ const OldStatusNotice = observer(() => {
       This may be out of date.
       <br />
       {git.error ?? 'Git has not answered for a while.'}
+      {git.error !== undefined && <SetUpAgain />}
     </p>
+  )
+})
+
+/** A way to go on if another program has moved or deleted the task's folder, or the project with its repository. */
+const SetUpAgain = observer(() => {
+  const { projectId, taskId, path, workspace } = useProvisionedTask()
+  const { sshConnectionId: connectionId, connectionState } = workspace
+  const machine = connectionId === undefined ? ({ type: 'local' } as const) : ({ type: 'ssh', connectionId } as const)
+  const isReachable = connectionState === null || connectionState === 'connected'
+  const { status } = usePathStatus(isReachable ? machine : undefined, path)
+  if (!status || status.isGitRepo || status.problem !== undefined) return null
+  const setUp = async () => {
+    const tasks = getTaskManagerStore(projectId)
+    // The task's screen shows what fails, and lets the person say where the project is now.
+    await tasks?.teardownTask(taskId).catch(() => {})
+    await tasks?.provisionTask(taskId).catch(() => {})
+  }
+  const ask = () => askToEndWork([taskId], { title: 'Set up task again', confirmLabel: 'Set up again' }, setUp)
+  return (
+    <Button variant="link" size="xs" className="mt-1 flex h-auto px-0" onClick={() => void ask()}>
+      Set up again
+    </Button>
   )
 })
 
