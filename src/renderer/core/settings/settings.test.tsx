@@ -3,6 +3,7 @@ import { act, renderHook, waitFor } from '@testing-library/react'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 
 import { expectLogged } from '../../../../tests/support/logs.ts'
+import { toastManager } from '../toast/toast.ts'
 import { useAppSettingsKey } from './index.ts'
 
 const defaults = { enabled: true, sound: true, osNotifications: true, soundFocusMode: 'always' }
@@ -78,8 +79,10 @@ test('quick changes and resets are sent at once, and one that cannot be saved le
   expect(invoke).toHaveBeenLastCalledWith('appSettings.update', 'notifications', both)
   expect(shown()[0]).toEqual(both)
 
+  const say = vi.spyOn(toastManager, 'add')
   answers[0]!.reject(new Error('full disk'))
   await waitFor(() => expect(shown()[0]).toEqual({ ...stored, soundFocusMode: 'unfocused' }))
+  expect(say.mock.calls).toMatchObject([[{ title: 'Failed to save the setting', description: 'full disk' }]])
   stored = both
   answers[1]!.resolve()
   await waitFor(() => expect(setting().isSaving).toBe(false))

@@ -13,6 +13,7 @@ import type { AppSettings, AppSettingsKey, SettingWithMeta } from '#shared/setti
 import { log } from '../log/index.ts'
 import { queryClient } from '../query-cache/index.ts'
 import { rpc } from '../rpc/index.ts'
+import { toastFailure } from '../toast/index.ts'
 
 /** Cached values stay valid for long, because each change is reported and then invalidates them. */
 const STALE_AFTER_MS = 5 * 60_000
@@ -85,6 +86,7 @@ export function useAppSettingsKey<K extends AppSettingsKey>(key: K): AppSetting<
     },
     onError: error => {
       log.warn(`Failed to save the setting "${key}":`, error)
+      toastFailure('Failed to save the setting', error)
       void readAgain()
     },
     // Returned, so that the change counts as unsaved until the stored value contains it.
@@ -92,7 +94,10 @@ export function useAppSettingsKey<K extends AppSettingsKey>(key: K): AppSetting<
   })
   const reset = useMutation({
     mutationFn: () => rpc.appSettings.reset(key),
-    onError: error => log.warn(`Failed to reset the setting "${key}":`, error),
+    onError: error => {
+      log.warn(`Failed to reset the setting "${key}":`, error)
+      toastFailure('Failed to reset the setting', error)
+    },
     onSuccess: readAgain,
   })
 

@@ -9,6 +9,7 @@ import { log } from '../../core/log/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import { queryClient } from '../../core/query-cache/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
+import { toastFailure } from '../../core/toast/index.ts'
 import {
   Button,
   ConfirmButton,
@@ -124,7 +125,10 @@ function ExecutionSettings({ providerId, stored, onSuccess, onClose }: Execution
       await queryClient.invalidateQueries({ queryKey: ['providerSettings', providerId], refetchType: 'all' })
       onSuccess()
     },
-    onError: error => log.warn('Failed to save provider custom config:', error),
+    onError: error => {
+      log.warn('Failed to save provider custom config:', error)
+      toastFailure('Failed to save the settings', error)
+    },
   })
 
   const initial = toForm(defaults)

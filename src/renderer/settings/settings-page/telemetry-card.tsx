@@ -6,6 +6,7 @@ import { DOCS_URL } from '../../core/links/index.ts'
 import { log } from '../../core/log/index.ts'
 import { rpc } from '../../core/rpc/index.ts'
 import { captureTelemetry } from '../../core/telemetry/index.ts'
+import { toastFailure } from '../../core/toast/index.ts'
 import { SettingRow, Switch } from '../../core/ui/index.ts'
 import { SettingCard } from '../setting-cards/index.ts'
 
@@ -17,7 +18,10 @@ function useTelemetryConsent() {
   const { data, isPending: loading } = useQuery({ queryKey: STATUS_KEY, queryFn: () => rpc.telemetry.getStatus() })
   const change = useMutation({
     mutationFn: (enabled: boolean) => rpc.telemetry.setEnabled(enabled),
-    onError: error => log.warn('Failed to save the choice about telemetry:', error),
+    onError: error => {
+      log.warn('Failed to save the choice about telemetry:', error)
+      toastFailure('Failed to save the setting', error)
+    },
     onSettled: () => cache.invalidateQueries({ queryKey: STATUS_KEY }),
   })
   const { envDisabled = false, userOptOut = false, hasKeyAndHost = true } = data?.status ?? {}
