@@ -127,6 +127,7 @@ export function keepFocus(): void {
       // Without another element, the view is still loading.
       if (isDisabled || (!next && isKeyboardUsed)) setTimeout(look, PATIENCE_MS, isDisabled || wasDisabled)
     }
-    setTimeout(look, PATIENCE_MS, false)
+    // By then, what was stored quickly has enabled the element again.
+    setTimeout(look, PATIENCE_MS, target.matches(':disabled'))
   })
 }
