@@ -82,7 +82,8 @@ test('a connection is tested before it is saved', async () => {
   expect(success).toBe(true)
   expect(debugLogs.join()).toContain('OpenSSH')
   const refused = await ssh.testConnection({ ...config, username: 'nobody-here' })
-  expect(refused).toMatchObject({ success: false, error: 'All configured authentication methods failed' })
+  const advice = `${config.host}:${config.port} refused the login. Check the username and the key.`
+  expect(refused).toMatchObject({ success: false, error: advice })
   const nobody = await ssh.testConnection({ ...config, host: '127.0.0.1', port: 9 })
   expect(nobody).toMatchObject({ success: false, error: '127.0.0.1:9 refused the connection' })
   const noKey = await ssh.testConnection({ ...config, privateKeyPath: '~/no-key' })
@@ -119,7 +120,7 @@ test('a host that refused the login is tried again with the new password as soon
   try {
     const login = { ...config, authType: 'password', username: 'ada', host: host.host, port: host.port } as const
     const saved = await ssh.saveConnection({ ...login, password: 'old' })
-    await expect(ssh.reach(saved.id)).rejects.toThrow('authentication')
+    await expect(ssh.reach(saved.id)).rejects.toThrow('refused the login. Check the username and the password.')
     await ssh.reach(saved.id)
     expect(ssh.getState(saved.id)).toBe('disconnected')
     await ssh.saveConnection({ ...saved, password: 'new' })

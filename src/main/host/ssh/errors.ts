@@ -18,16 +18,23 @@ interface ClientError extends Error {
   code?: string
 }
 
-interface Place {
+interface Attempt {
   host: string
   port: number
   /** How long it had time to answer, in milliseconds. */
   readyTimeout?: number
+  password?: string
+  privateKey?: string | Buffer
 }
 
-/** Says in a sentence why a host could not be reached. Other failures, such as a refused login, explain themselves. */
-export function explainUnreachable(error: ClientError, { host, port, readyTimeout }: Place): Error {
+/** Says in a sentence why a host could not be reached or refused the login. Other failures explain themselves. */
+export function explainFailure(error: ClientError, attempt: Attempt): Error {
+  const { host, port, readyTimeout, password, privateKey } = attempt
   const place = port === 22 ? host : `${host}:${port}`
+  if (error.level === 'client-authentication') {
+    const proof = password !== undefined ? 'password' : privateKey ? 'key' : 'keys in the SSH agent'
+    return new SshAuthError(`${place} refused the login. Check the username and the ${proof}.`, { cause: error })
+  }
   if (error.level === 'client-timeout') {
     return new SshTimeoutError(explainNoConnection(place, 'ETIMEDOUT', readyTimeout), { cause: error })
   }
@@ -37,7 +44,8 @@ export function explainUnreachable(error: ClientError, { host, port, readyTimeou
 
 /** Checks the client's kind of error before the message, since a host may be called "auth.example". */
 export function classifyError(error: ClientError): SshAuthError | SshTimeoutError | SshConnectionError {
-  if (error instanceof SshConnectionError || error instanceof SshTimeoutError) return error
+  if (error instanceof SshAuthError || error instanceof SshConnectionError || error instanceof SshTimeoutError)
+    return error
   const message = error.message.toLowerCase()
   const isAuth =
     error.level === undefined || error.level === 'agent'
