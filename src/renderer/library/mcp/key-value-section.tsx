@@ -35,6 +35,8 @@ export function KeyValueSection({ label, addLabel, rows, onChange, credentialKey
               <input
                 aria-label="Key"
                 placeholder="KEY"
+                // A row that was just added.
+                autoFocus={key === ''}
                 autoComplete="off"
                 spellCheck={false}
                 className={INPUT}

@@ -101,11 +101,14 @@ test('a server of projects shows no agent, and a whole command line gets a hint'
   expect(hints).toEqual([false, true, false])
 })
 
-test('changing a server keeps its variables without a value', async () => {
+test('changing a server keeps its variables without a value, and a new one can be typed at once', async () => {
   await open('my-tables')
   type('Command', 'tables2')
+  press('+ Add env var')
+  fireEvent.change(document.activeElement!, { target: { value: 'MODE' } })
+  type('Value of MODE', 'fast')
   press('Save')
-  expect(await saved()).toEqual({ ...mine, command: 'tables2' })
+  expect(await saved()).toEqual({ ...mine, command: 'tables2', env: { ...mine.env, MODE: 'fast' } })
   // What it was before tells which changes are the person's.
   expect(main.asked('mcp.saveServer').at(-1)![1]).toEqual(mine)
 })
