@@ -151,6 +151,11 @@ export function McpModal({ mode, installed, onSave, onRemove, onSuccess, onClose
               placeholder="https://mcp.example.com/mcp"
               readOnly={isFromCatalog}
               value={form.url}
+              hint={
+                /^\s*[\w-]+(\.[\w-]+|:\d+)+(\/|\s*$)/.test(form.url)
+                  ? 'Agents need the whole address, with https:// or http:// at its start.'
+                  : undefined
+              }
               onChange={event => change({ url: event.target.value })}
             />
           ) : (

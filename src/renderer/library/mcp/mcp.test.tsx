@@ -87,18 +87,24 @@ test('a server from the catalog asks for the person’s own keys, and can be add
   })
 })
 
-test('a server of projects shows no agent, and a whole command line gets a hint', async () => {
+test('a server of projects shows no agent, and a whole command line or half an address gets a hint', async () => {
   main.answers['mcp.loadAll'] = () => ok({ installed: [mine, { ...mine, name: 'b', projectIds: ['p'] }], catalog: [] })
   await queryClient.invalidateQueries()
   await screen.findByRole('button', { name: 'b' })
   expect(screen.getAllByTitle('Codex')).toHaveLength(1)
   await open('my-tables')
-  const hint = () => screen.queryByText(/Its arguments go below/) !== null
-  const hints = ['npx', 'npx -y my-server', '/opt/My Tools/tables'].map(command => {
-    type('Command', command)
-    return hint()
-  })
-  expect(hints).toEqual([false, true, false])
+  const withHint = (field: string, hint: RegExp, texts: string[]) =>
+    texts.filter(text => {
+      type(field, text)
+      return screen.queryByText(hint) !== null
+    })
+  const commands = ['npx', 'npx -y my-server', '/opt/My Tools/tables']
+  expect(withHint('Command', /Its arguments go below/, commands)).toEqual(['npx -y my-server'])
+  press('http')
+  const halves = ['mcp.test', 'mcp.test:80/a', 'localhost:3000']
+  const addresses = ['https', 'https://mcp.test/a.b', 'http://localhost:3000', '${ADDRESS}/mcp', ...halves]
+  expect(withHint('URL', /whole address/, addresses)).toEqual(halves)
+  press('Cancel')
 })
 
 test('changing a server keeps its variables without a value, and a new one can be typed at once', async () => {
