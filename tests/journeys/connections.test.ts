@@ -83,7 +83,7 @@ test('a person connects a tracker from a new task, and links the issue that the 
   await button('Connect GitLab').click()
   await page.getByLabel('Instance URL').fill(gitlab.instanceUrl)
   await page.getByLabel('Personal access token').fill('wrong')
-  await page.keyboard.press('Control+Enter')
+  await page.keyboard.press('Enter')
   await page.getByText('GitLab authentication failed.').waitFor()
   await page.getByLabel('Personal access token').fill(` ${gitlab.token} `)
   await page.keyboard.press('Control+Enter')

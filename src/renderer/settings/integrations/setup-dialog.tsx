@@ -28,7 +28,7 @@ export function IntegrationSetupModal({ integration, onSuccess, onClose }: Modal
   const { subtitle, fields, help } = TRACKERS[integration]
   const isConnecting = isBusy(integration)
   const credentials = Object.fromEntries(fields.map(({ name }) => [name, (typed[name] ?? '').trim()]))
-  const isComplete = Object.values(credentials).every(Boolean)
+  const canConnect = Object.values(credentials).every(Boolean) && !isConnecting
 
   const connectNow = () =>
     submit(async () => {
@@ -42,21 +42,30 @@ export function IntegrationSetupModal({ integration, onSuccess, onClose }: Modal
         <DialogDescription>{subtitle}</DialogDescription>
       </DialogHeader>
       <DialogContentArea className="gap-4">
-        <FieldGroup>
-          {fields.map(({ name, label, placeholder, isSecret }, index) => (
-            <Field key={name}>
-              <FieldLabel>{label}</FieldLabel>
-              <Input
-                data-autofocus={index === 0 || undefined}
-                type={isSecret ? 'password' : 'text'}
-                placeholder={placeholder}
-                spellCheck={false}
-                value={typed[name] ?? ''}
-                onValueChange={text => setTyped(before => ({ ...before, [name]: text }))}
-              />
-            </Field>
-          ))}
-        </FieldGroup>
+        <form
+          onSubmit={event => {
+            event.preventDefault()
+            void connectNow()
+          }}
+        >
+          <FieldGroup>
+            {fields.map(({ name, label, placeholder, isSecret }, index) => (
+              <Field key={name}>
+                <FieldLabel>{label}</FieldLabel>
+                <Input
+                  data-autofocus={index === 0 || undefined}
+                  type={isSecret ? 'password' : 'text'}
+                  placeholder={placeholder}
+                  spellCheck={false}
+                  value={typed[name] ?? ''}
+                  onValueChange={text => setTyped(before => ({ ...before, [name]: text }))}
+                />
+              </Field>
+            ))}
+          </FieldGroup>
+          {/* Enter in a field only submits a form that contains a submit button. */}
+          <button type="submit" hidden disabled={!canConnect} />
+        </form>
         <div className="rounded-panel border bg-hover px-3 py-2 text-small wrap-anywhere text-foreground-muted">
           {help}
         </div>
@@ -76,7 +85,7 @@ export function IntegrationSetupModal({ integration, onSuccess, onClose }: Modal
         >
           Cancel
         </Button>
-        <ConfirmButton disabled={!isComplete || isConnecting} onClick={() => void connectNow()}>
+        <ConfirmButton disabled={!canConnect} onClick={() => void connectNow()}>
           {isConnecting && <Spinner size="sm" />} Connect
         </ConfirmButton>
       </DialogFooter>
