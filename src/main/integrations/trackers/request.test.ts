@@ -41,6 +41,8 @@ test('an answer of any size is read, and an invalid one is explained', async () 
     message: expect.stringMatching(/status 400: No: x+$/),
   })
   await expect(ask('/busy')).rejects.toMatchObject({ status: 503, message: `${host} answered with status 503` })
+  const cutShort = requestJson(server.url, { headers: { Authorization: 'lin_api_3f…' } })
+  await expect(cutShort).rejects.toThrow('Copy all of it again.')
   expect(elsewhere.requests).toEqual([])
 })
 

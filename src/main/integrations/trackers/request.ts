@@ -38,6 +38,10 @@ export async function requestJson<T>(
   redirects = MOST_REDIRECTS,
 ): Promise<T> {
   const { headers, body } = request
+  // Pages show keys cut short by "…", which no header can contain.
+  if (/[^\x20-\x7e]/.test(Object.values(headers).join(''))) {
+    throw new TrackerRequestError('The key has characters that do not belong to it. Copy all of it again.')
+  }
   const response = await httpRequest(address, {
     ...request,
     redirect: 'manual',
