@@ -23,10 +23,12 @@ export function TabsTab({ className, ...props }: PartProps<typeof BaseTabs.Tab>)
   )
 }
 
+/** The Tab key goes on to what is in the panel. */
 export function TabsPanel({ className, ...props }: PartProps<typeof BaseTabs.Panel>) {
   return (
     <BaseTabs.Panel
       data-slot="tabs-panel"
+      tabIndex={-1}
       className={cn('flex min-h-0 flex-1 flex-col outline-none', className)}
       {...props}
     />

@@ -115,7 +115,7 @@ export function SchedulePicker({ value, onChange }: SchedulePickerProps) {
         </div>
       )}
       {frequency === 'custom' ? (
-        <div className="px-3 py-2.5">
+        <div className="px-3 py-2.5 has-[input:focus-visible]:inset-ring-2 has-[input:focus-visible]:inset-ring-accent">
           <input
             aria-label="Schedule"
             placeholder="0 7 * * *"
