@@ -164,7 +164,7 @@ test('after a click on a button that goes, the focus returns to where the person
   expect(later()).toBe($('#c button'))
 })
 
-test('what replaces the focused element gets no key that was meant for it, if that would do harm', () => {
+test('what replaces the focused element says where to go on, and gets no key that would do harm', () => {
   const replace = (selector: string, html: string) => {
     $(selector).focus()
     const { parentElement } = $(selector)
@@ -174,6 +174,9 @@ test('what replaces the focused element gets no key that was meant for it, if th
   }
   $('main').innerHTML = '<ul><li data-takes-focus tabindex="-1"><button id="connect">Connect</button></li></ul>'
   expect(replace('#connect', '<button>Disconnect</button>')).toBe($('li'))
+
+  $('main').innerHTML = '<div><button id="sign-in">Sign in</button></div>'
+  expect(replace('#sign-in', '<p><input data-autofocus><button>Choose</button></p>')).toBe($('main input'))
 
   const agent = '<textarea class="xterm-helper-textarea"></textarea>'
   $('main').innerHTML = `<button id="tab">Tab</button><div id="task-main-content">${agent}</div>`

@@ -25,8 +25,9 @@ export function isReachable(element: Element): boolean {
 
 /**
  * Remembers where an element is. When it is gone, the returned function finds the nearest one: what has taken its place,
- * such as the next row of a list, or else what comes after or before it in the same part of the window. An element with
- * `data-takes-focus` gets it for all that is inside, where another press of the same key would do harm.
+ * such as the next row of a list, or else what comes after or before it in the same part of the window. New content of a
+ * dialog marks where it begins with `data-autofocus`. An element with `data-takes-focus` gets the focus for all that is
+ * inside, where another press of the same key would do harm.
  */
 export function rememberPlace(element: Element): () => HTMLElement | undefined {
   const home = element.closest<HTMLElement>('[data-takes-focus]')
@@ -50,7 +51,7 @@ export function rememberPlace(element: Element): () => HTMLElement | undefined {
       const index = before.filter(child => child.parentElement === parent).length
       for (const child of [...children.slice(index), ...children.slice(0, index).toReversed()]) {
         const inside = reachableIn(child).filter(found => !found.matches(AGENT))
-        const found = inside.find(isAlike) ?? inside[0]
+        const found = inside.find(each => each.matches('[data-autofocus]')) ?? inside.find(isAlike) ?? inside[0]
         if (found) return found
       }
     }
