@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 
 import type { SkillRecord } from '#shared/skills.ts'
 
@@ -30,6 +30,7 @@ export function SkillsView() {
   const { removeSource } = useSkillChanges()
   const selection = useSkillSelection()
   const [tab, setTab] = useState<SkillTab>('installed')
+  const libraryTab = useRef<HTMLElement>(null)
   const [search, setSearch] = useState('')
   const [filter, setFilter] = useState<SkillFilter>({ source: ALL, project: ALL })
   const changeFilter = (change: Partial<SkillFilter>) => setFilter(before => ({ ...before, ...change }))
@@ -65,7 +66,15 @@ export function SkillsView() {
         label="No skills installed yet."
         action={
           <div className="flex flex-wrap justify-center gap-2">
-            <Button variant="outline" size="sm" onClick={() => setTab('library')}>
+            <Button
+              variant="outline"
+              size="sm"
+              onClick={() => {
+                setTab('library')
+                // Another Enter must not install the first skill.
+                libraryTab.current?.focus()
+              }}
+            >
               Browse Library
             </Button>
             <Button variant="outline" size="sm" onClick={createSkill}>
@@ -90,7 +99,9 @@ export function SkillsView() {
               Installed
               {installed.length > 0 && <Badge variant="secondary">{installed.length}</Badge>}
             </TabsTab>
-            <TabsTab value="library">Library</TabsTab>
+            <TabsTab ref={libraryTab} value="library">
+              Library
+            </TabsTab>
           </TabsList>
           <div className="ml-2 min-w-24 flex-[0_1_240px]">
             <ListSearch search={search} onSearch={setSearch} placeholder="Search skills..." className="h-7" />

@@ -79,8 +79,9 @@ const shown = () => [...document.querySelectorAll('[data-row-name]')].map(({ tex
 const become = (names: string) => vi.waitFor(() => expect(shown()).toBe(names))
 
 test('installing several skills continues after a failure, and says how many have failed and why', async () => {
-  await openTab(/^Library/)
+  fireEvent.click(await screen.findByRole('button', { name: 'Browse Library' }))
   await become('A B C')
+  expect(document.activeElement?.textContent).toBe('Library')
   tick('Select A')
   tick('Select C')
   press('Install A')
