@@ -144,7 +144,14 @@ export function HostCheckSteps({ check, onPrepare, onInstallAgent }: HostCheckSt
   }, [check])
   if (!check.test) return null
   return (
-    <FieldBox ref={box} role="status" className="scroll-mb-4">
+    // Another Enter after "Prepare VPS" must not save the connection already.
+    <FieldBox
+      ref={box}
+      role="status"
+      data-takes-focus
+      tabIndex={-1}
+      className="scroll-mb-4 focus-visible:border-accent"
+    >
       <ol className="divide-y">
         <TestStep test={check.test} />
         {check.dependencies && <DependenciesStep {...check} onPrepare={onPrepare} />}
