@@ -74,6 +74,8 @@ export function SelectContent({
           data-align-trigger={alignItemWithTrigger}
           className={cn(
             POPUP,
+            // The focus comes back when the list has gone, and a Tab before that would be lost.
+            'data-closed:transition-none',
             'relative max-h-(--available-height) max-w-[min(var(--available-width),max(var(--anchor-width),28rem))] min-w-[max(var(--anchor-width),9rem)] overflow-x-hidden overflow-y-auto data-[align-trigger=true]:transition-none',
             className,
           )}
