@@ -88,7 +88,7 @@ test('the lists and dialogs of the settings can be read, and used by keyboard al
   await openTab('Agents')
   await button('Claude Code execution settings').focus()
   await page.keyboard.press('Enter')
-  await page.getByRole('dialog').waitFor()
+  await page.getByLabel('CLI Command').and(page.locator(':focus')).waitFor()
   await photograph('execution', 'dark')
   expect(await accessibilityFaults(page, '[data-slot=dialog-content]')).toEqual([])
   await button('Add variable').press('Enter')

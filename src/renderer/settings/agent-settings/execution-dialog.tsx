@@ -137,6 +137,8 @@ function ExecutionSettings({ providerId, stored, onSuccess, onClose }: Execution
       {id => (
         <Input
           id={id}
+          // Before it is the button that explains it.
+          data-autofocus={field === 'cli' || undefined}
           spellCheck={false}
           className="font-mono text-small"
           placeholder={initial[field] || FIELDS[field].placeholder}
