@@ -1,6 +1,7 @@
 import { Trash2 } from 'lucide-react'
 import { useRef, useState } from 'react'
 
+import { findAddressFault } from '#shared/addresses.ts'
 import type { McpAgentId, McpServer } from '#shared/mcp.ts'
 
 import { useDraft } from '../../core/modal-host/index.ts'
@@ -151,11 +152,7 @@ export function McpModal({ mode, installed, onSave, onRemove, onSuccess, onClose
               placeholder="https://mcp.example.com/mcp"
               readOnly={isFromCatalog}
               value={form.url}
-              hint={
-                /^\s*[\w-]+(\.[\w-]+|:\d+)+(\/|\s*$)/.test(form.url)
-                  ? 'Agents need the whole address, with https:// or http:// at its start.'
-                  : undefined
-              }
+              hint={findAddressFault(form.url)}
               onChange={event => change({ url: event.target.value })}
             />
           ) : (

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 
+import { findAddressFault } from '#shared/addresses.ts'
 import { isSamePath } from '#shared/paths.ts'
 
 import {
@@ -117,6 +118,7 @@ export function CreateNewPanel({ mode, github, ...folder }: CreateNewPanelProps)
 }
 
 export function ClonePanel({ mode, ...folder }: NewFolderFieldsProps & { mode: CloneMode }) {
+  const fault = findAddressFault(mode.repositoryUrl)
   return (
     <FieldGroup>
       <Field>
@@ -128,6 +130,7 @@ export function ClonePanel({ mode, ...folder }: NewFolderFieldsProps & { mode: C
           value={mode.repositoryUrl}
           onChange={event => mode.setRepositoryUrl(event.target.value)}
         />
+        {fault && <FieldDescription>{fault}</FieldDescription>}
       </Field>
       <NewFolderFields mode={mode} {...folder} />
     </FieldGroup>

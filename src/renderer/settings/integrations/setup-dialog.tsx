@@ -1,5 +1,7 @@
 import { useState } from 'react'
 
+import { findAddressFault } from '#shared/addresses.ts'
+
 import { useSubmission } from '../../core/modal-host/index.ts'
 import type { ModalProps } from '../../core/modals/index.ts'
 import {
@@ -11,6 +13,7 @@ import {
   DialogHeader,
   DialogTitle,
   Field,
+  FieldDescription,
   FieldGroup,
   FieldLabel,
   Input,
@@ -60,6 +63,9 @@ export function IntegrationSetupModal({ integration, onSuccess, onClose }: Modal
                   value={typed[name] ?? ''}
                   onValueChange={text => setTyped(before => ({ ...before, [name]: text }))}
                 />
+                {name === 'instanceUrl' && findAddressFault(credentials[name]!) && (
+                  <FieldDescription>{findAddressFault(credentials[name]!)}</FieldDescription>
+                )}
               </Field>
             ))}
           </FieldGroup>
