@@ -122,11 +122,10 @@ export function keepFocus(): void {
       const isBack = isReachable(target)
       // The person has left it on purpose, for example with Escape.
       if (isBack && !wasDisabled) return
+      const findOther = () => findNearest() ?? findBelowPopup() ?? findInView()
+      const found = isBack ? target : holder && isReachable(holder) ? holder : findOther()
       // Nothing behind an open dialog may have the focus.
-      const around = document.activeElement === dialog ? dialog : null
-      const isInside = (element: Element) => !around || around.contains(element)
-      const findOther = () => findNearest() ?? (around ? undefined : (findBelowPopup() ?? findInView()))
-      const next = isBack ? target : holder && isReachable(holder) && isInside(holder) ? holder : findOther()
+      const next = document.activeElement === dialog && !dialog?.contains(found ?? null) ? undefined : found
       standIn = next
       next?.focus()
       // Without another element, the view is still loading.
