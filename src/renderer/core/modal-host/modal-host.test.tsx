@@ -282,7 +282,11 @@ test('a dialog has the keyboard after the one above it, also if both have appear
   // On a slow machine, the next one can be opened before this one has the focus.
   screen.getByLabelText('Text').blur()
   act(() => modalStore.above.setModal('confirmActionModal', { title: 'Next', description: '' }))
+  // Browsers take the focus from what is inert. If the next one was closed before it has the focus, that would be lost.
+  const isInert = () => screen.getByLabelText('Text').closest('[inert]') !== null
+  expect(isInert()).toBe(false)
   await vi.waitFor(() => expect(document.activeElement?.textContent).toBe('Yes'))
+  expect(isInert()).toBe(true)
   act(modalStore.above.closeModal)
   await vi.waitFor(() => expect(document.activeElement).toBe(screen.getByLabelText('Text')))
 })

@@ -48,8 +48,8 @@ const Frame = observer(
         className={cn('data-nested-dialog-open:opacity-0', SIZE_CLASSES[size], POSITION_CLASSES[position])}
       >
         <ModalStoreContext value={place}>
-          {/* What loads here must not take the keyboard from a dialog above. */}
-          <div className="contents" inert={place.above.isOpen}>
+          {/* What loads here must not take the keyboard from a dialog above. Until that one takes it, it stays here. */}
+          <div className="contents" inert={place.above.isOpen && !place.above.early}>
             <Content {...args} />
           </div>
         </ModalStoreContext>

@@ -19,7 +19,7 @@ export class ModalStore {
   constructor() {
     makeAutoObservable(
       this,
-      { activeModalArgs: observableRef, above: false, top: false, early: false },
+      { activeModalArgs: observableRef, above: false, top: false, early: observableRef },
       { autoBind: true },
     )
   }
