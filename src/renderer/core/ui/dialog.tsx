@@ -55,7 +55,7 @@ export function DialogOverlay({ className, ...props }: PartProps<typeof BaseDial
       // A dialog above another one needs it too, for clicks beside it. But the page is dimmed only once.
       forceRender
       className={cn(
-        'fixed inset-0 isolate z-50 bg-dim transition-opacity duration-(--motion-popup) data-ending-style:opacity-0 data-starting-style:opacity-0',
+        'fixed inset-0 isolate z-50 bg-dim transition-opacity duration-(--motion-popup) data-closed:pointer-events-none data-ending-style:opacity-0 data-starting-style:opacity-0',
         '[[data-slot=dialog-portal]_[data-slot=dialog-portal]_&]:bg-transparent',
         className,
       )}
