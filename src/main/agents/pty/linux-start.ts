@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { spawn, type ChildProcess } from 'node:child_process'
 import { closeSync, constants, existsSync, openSync } from 'node:fs'
 import { join } from 'node:path'
 
@@ -69,21 +69,23 @@ const startWithoutThread: Binary['fork'] = (file, args, env, cwd, cols, rows, _u
   ioctl?.(terminal, TCGETS, settings)
   settings.writeInt32LE(settings.readInt32LE() | INPUT_FLAGS)
   ioctl?.(terminal, TCSETS, settings)
-  // `setsid` makes it the terminal of the program, and then becomes that program.
-  const program = spawn(SETSID!, ['-c', file, ...args], {
-    cwd,
-    env: Object.fromEntries(
-      env.map(variable => [variable.split('=', 1)[0], variable.slice(variable.indexOf('=') + 1)]),
-    ),
-    stdio: [terminal, terminal, terminal],
-  })
+  let program: ChildProcess | undefined
+  try {
+    // `setsid` makes it the terminal of the program, and then becomes that program.
+    program = spawn(SETSID!, ['-c', file, ...args], {
+      cwd,
+      env: Object.fromEntries(
+        env.map(variable => [variable.split('=', 1)[0], variable.slice(variable.indexOf('=') + 1)]),
+      ),
+      stdio: [terminal, terminal, terminal],
+    })
+  } finally {
+    closeSync(terminal)
+    if (program?.pid === undefined) closeSync(master)
+  }
   program.on('error', () => {})
   program.on('exit', (code, signal) => onExit(code ?? 0, signal))
-  closeSync(terminal)
-  if (program.pid === undefined) {
-    closeSync(master)
-    throw new Error('the system allows no more programs to run')
-  }
+  if (program.pid === undefined) throw new Error('the system allows no more programs to run')
   return { fd: master, pid: program.pid, pty }
 }
 

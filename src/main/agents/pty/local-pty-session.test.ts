@@ -164,4 +164,12 @@ describe.skipIf(process.platform === 'win32')('a local session', () => {
       'Failed to spawn PTY: the program no-such-program was not found',
     )
   })
+
+  test.runIf(process.platform === 'linux')('leaves no terminal open if the system refuses to start its program', () => {
+    const countOpen = () => readdirSync('/proc/self/fd').length
+    const before = countOpen()
+    // No argument may be that long.
+    expect(() => start(`true ${'x'.repeat(200_000)}`)).toThrow('Failed to spawn PTY: spawn E2BIG')
+    expect(countOpen()).toBe(before)
+  })
 })
