@@ -35,6 +35,8 @@ export class CommitStore {
   readonly #typed: TypedTexts
   /** Resolves when everything is staged that the person has asked for. */
   #staging: Promise<unknown> = Promise.resolve()
+  /** The person has cancelled the running commit. */
+  #isCancelled = false
 
   constructor(git: GitStore, changesView: ChangesViewStore, typed: TypedTexts) {
     this.#git = git
@@ -87,6 +89,7 @@ export class CommitStore {
   /** Commits the staged changes or all changes. The git store shows errors to the person. */
   async run(action: CommitAction, what: 'staged' | 'all'): Promise<void> {
     if (!this.canCommit) return
+    this.#isCancelled = false
     this.#setPhase('committing')
     if (!(await succeeds(() => this.#commit(what)))) {
       // Shows the message again, beside the files that are still staged.
@@ -115,7 +118,10 @@ export class CommitStore {
   /** For hooks that take too long and remotes that never answer. The message is kept until the commit is done. */
   cancel(): void {
     if (this.phase === 'pushing') this.#git.cancelPush()
-    else this.#git.cancelCommit()
+    else {
+      this.#isCancelled = true
+      this.#git.cancelCommit()
+    }
   }
 
   /** The git store shows errors and undoes the change. */
@@ -140,7 +146,8 @@ export class CommitStore {
       const staging = await this.#git.stageAllFiles({ isCommitNext: true })
       if (!staging.success) return staging
     }
-    return this.#git.commit(message)
+    // There was no commit yet that git could end. Large files can take long to save and to stage.
+    return this.#isCancelled ? { success: false } : this.#git.commit(message)
   }
 
   /**
