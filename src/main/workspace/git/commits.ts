@@ -23,11 +23,15 @@ export async function commit(
   if (message.trim() === '') return err({ type: 'empty_message', message: 'The commit needs a message.' })
   try {
     const { headCommit } = await readHead(git)
+    const find = () => findCommit(git, message, headCommit)
     const make = async () => {
-      await git(['commit', '-m', message], { signal })
+      await git(['commit', '-m', message], { signal }).catch(async (error: unknown) => {
+        // The hook that took too long may have run after the commit.
+        if (!signal?.aborted || !(await find())) throw error
+      })
       return { hash: (await git(['rev-parse', 'HEAD'])).stdout.trim() }
     }
-    return ok(await changeOnce(make, () => findCommit(git, message, headCommit), signal))
+    return ok(await changeOnce(make, find, signal))
   } catch (error) {
     if (isLost(error)) return err({ type: 'error', message: error.message })
     if (signal?.aborted) return err({ type: 'cancelled', message: 'The commit was cancelled.' })

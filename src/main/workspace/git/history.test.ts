@@ -109,6 +109,17 @@ test('a failed commit gives its reason', async () => {
   expect(await endless).toMatchObject({ error: { type: 'cancelled' } })
   repository.hook('pre-commit', '')
 
+  // Then it is too late to cancel the commit itself.
+  repository.hook('post-commit', 'touch ../last-hook-runs; sleep 600')
+  const cancelLate = new AbortController()
+  const late = commit(git, 'late', cancelLate.signal)
+  await waitFor('the last hook', () => existsSync(join(repository.path, '../last-hook-runs')))
+  cancelLate.abort()
+  expect(await late).toEqual({ success: true, data: { hash: repository.head } })
+  repository.hook('post-commit', '')
+  repository.write({ 'a.txt': 'c\n' })
+  repository.git('add', '-A')
+
   repository.git('config', 'commit.gpgsign', 'true')
   repository.git('config', 'gpg.program', '/bin/false')
   expect(await commit(git, 'unsigned')).toMatchObject({ error: { type: 'not_signed' } })

@@ -113,6 +113,20 @@ test('a commit that is cancelled while git still stages its files is not made, a
   view.dispose()
 })
 
+test('a commit that was made before it could be cancelled is not pushed', async () => {
+  const { view, requests, git } = makeView()
+  const commit = async () => {
+    view.commit.cancel()
+    return { success: true }
+  }
+  Object.assign(git, { commit })
+  void view.commit.run('commit-push', 'all')
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(view.commit).toMatchObject({ phase: 'commit-only-done', subject: '' })
+  expect(requests).toEqual(['stage', 'cancel'])
+  view.dispose()
+})
+
 test('remaining staged changes are shown after a commit, even when the push fails', async () => {
   const { view, requests, stage } = makeView({ refused: 'push' })
   await stage()

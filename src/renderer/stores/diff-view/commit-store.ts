@@ -104,7 +104,8 @@ export class CommitStore {
     this.setDescription('')
     this.#changesView.setWrittenIn(undefined)
     if (what === 'staged') this.#changesView.setExpanded(sections => ({ ...sections, unstaged: true, staged: false }))
-    if (action === 'commit') {
+    // It can have been too late to cancel the commit, but not the push.
+    if (action === 'commit' || this.#isCancelled) {
       await this.#rest('commit-only-done')
       return
     }
