@@ -173,6 +173,17 @@ test('what was typed in a file is staged with it, and a commit waits for that', 
   expect(requests).toEqual(['stage', 'stage a', 'commit', 'Mend it'])
 })
 
+test('a commit is not made without a file that could not be staged, unless the person has seen that', async () => {
+  const { view, requests } = makeView({ refused: 'stage b' })
+  view.commit.stage(['b'])
+  view.commit.stage(['a'])
+  await view.commit.run('commit', 'staged')
+  expect([requests.splice(0), view.commit.subject]).toEqual([['stage b', 'stage a'], 'Mend it'])
+  void view.commit.run('commit', 'staged')
+  await vi.advanceTimersByTimeAsync(0)
+  expect(requests).toEqual(['commit', 'Mend it'])
+})
+
 test('a commit has what was saved in a staged file a moment ago', async () => {
   const { view, requests, stage } = makeView({ typed: { savedSince: () => ['a', 'unchanged'] } })
   await stage()

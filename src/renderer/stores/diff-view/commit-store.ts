@@ -33,8 +33,8 @@ export class CommitStore {
   readonly #git: GitStore
   readonly #changesView: ChangesViewStore
   readonly #typed: TypedTexts
-  /** Resolves when everything is staged that the person has asked for. */
-  #staging: Promise<unknown> = Promise.resolve()
+  /** Resolves when git has done all that the person wants to stage, with whether it could stage everything. */
+  #staging = Promise.resolve(true)
   /** The person has cancelled the running commit. */
   #isCancelled = false
 
@@ -83,7 +83,13 @@ export class CommitStore {
 
   /** Stages these files, or all, with what the person has typed in them. */
   stage(paths?: string[]): void {
-    this.#staging = Promise.allSettled([this.#staging, this.#stage(paths)])
+    const before = this.#staging
+    const staging = succeeds(() => this.#stage(paths)).then(async isDone => (await before) && isDone)
+    this.#staging = staging
+    // Whoever commits after this has seen what could not be staged.
+    void staging.finally(() => {
+      if (this.#staging === staging) this.#staging = Promise.resolve(true)
+    })
   }
 
   /** Commits the staged changes or all changes. The git store shows errors to the person. */
@@ -126,21 +132,21 @@ export class CommitStore {
   }
 
   /** The git store shows errors and undoes the change. */
-  async #stage(paths?: string[]): Promise<void> {
+  async #stage(paths?: string[]): Promise<{ success: boolean }> {
     const meant = new Set(paths ?? this.#git.unstagedFileChanges.map(({ path }) => path))
     const typed = this.#typed.unsavedPaths.filter(path => meant.has(path))
     if (typed.length > 0) {
       runInAction(() => (this.isSavingStaged = true))
       const isSaved = await this.#typed.saveFiles(typed)
       runInAction(() => (this.isSavingStaged = false))
-      if (!isSaved) return
+      if (!isSaved) return { success: false }
     }
-    await (paths ? this.#git.stageFiles(paths) : this.#git.stageAllFiles())
+    return paths ? this.#git.stageFiles(paths) : this.#git.stageAllFiles()
   }
 
   async #commit(what: 'staged' | 'all'): Promise<{ success: boolean }> {
-    await this.#staging
-    if (!(await this.#saveTyped(what))) return { success: false }
+    const isStaged = await this.#staging
+    if ((what === 'staged' && !isStaged) || !(await this.#saveTyped(what))) return { success: false }
     const message = this.description === '' ? this.subject : `${this.subject}\n\n${this.description}`
     if (what === 'all') {
       this.#changesView.suppressNextAutoExpand('staged')
