@@ -88,6 +88,29 @@ test("a person's own shells are in a drawer below the agents", async () => {
   await page.setViewportSize({ width: 1400, height: 900 })
 })
 
+/** The terminal in the drawer, and the lines that it shows. */
+function readTerminal() {
+  const terminal = tolvan.page.getByRole('region', { name: 'Terminal drawer' }).locator('.xterm')
+  return { terminal, rows: () => terminal.locator('.xterm-rows > div').allInnerTexts() }
+}
+
+test('a selection that was cleared stays away when the terminal gets another width', async () => {
+  const { page } = tolvan
+  const { terminal, rows } = readTerminal()
+  const selected = terminal.locator('.xterm-selection > div')
+  const word = await terminal.getByText('54!').last().boundingBox()
+  await page.mouse.dblclick(word!.x + 4, word!.y + 8)
+  await selected.first().waitFor()
+  const line = 'long'.repeat(15)
+  await page.keyboard.type(`echo ${line}\n`)
+  await waitFor('the line', async () => (await rows()).includes(line))
+  expect(await selected.count()).toBe(0)
+  await page.setViewportSize({ width: 700, height: 900 })
+  await waitFor('the line to be wrapped', async () => !(await rows()).includes(line))
+  await waitFor('no selection', async () => (await selected.count()) === 0)
+  await page.setViewportSize({ width: 1400, height: 900 })
+})
+
 test('the title bar shows the state of the task’s branch', async () => {
   const { page } = tolvan
   await page

@@ -112,6 +112,8 @@ export function resizeTerminal(terminal: Terminal, { cols, rows }: TerminalSize)
   terminal.resize(cols, rows)
   const { linkHandler } = terminal.options
   if (linkHandler) terminal.options.linkHandler = { ...linkHandler }
+  // Without a graphics card, the emulator would show the last selection again, although it was cleared.
+  if (!terminal.hasSelection()) terminal.clearSelection()
 }
 
 /**
