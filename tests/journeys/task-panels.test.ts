@@ -111,6 +111,31 @@ test('a selection that was cleared stays away when the terminal gets another wid
   await page.setViewportSize({ width: 1400, height: 900 })
 })
 
+test('whoever has scrolled up sees the same lines when the terminal gets another width', async () => {
+  const { page } = tolvan
+  const { terminal, rows } = readTerminal()
+  await page.keyboard.type(
+    `for i in $(seq 300); do echo "line $i is just so long that a small window wraps it"; done\n`,
+  )
+  await terminal.getByText('line 300').waitFor()
+  await terminal.hover()
+  await waitFor('earlier lines', async () => {
+    await page.mouse.wheel(0, -100)
+    return /^line 2[0-8]\d is/.test((await rows())[0]!)
+  })
+  const [, first] = /^(line \d+) is/.exec((await rows())[0]!)!
+  for (const [width, isWrapped] of [
+    [700, true],
+    [1400, false],
+  ] as const) {
+    await page.setViewportSize({ width, height: 900 })
+    await waitFor('the same lines', async () => {
+      const [top, next] = await rows()
+      return top!.startsWith(`${first} is`) && next!.startsWith('line') !== isWrapped
+    })
+  }
+})
+
 test('the title bar shows the state of the task’s branch', async () => {
   const { page } = tolvan
   await page

@@ -1,4 +1,4 @@
-import type { ITheme, Terminal } from '@xterm/xterm'
+import type { IMarker, ITheme, Terminal } from '@xterm/xterm'
 
 import type { TerminalSize } from '#shared/terminals.ts'
 
@@ -109,11 +109,27 @@ export function ensureXtermHost(): HTMLElement {
  */
 export function resizeTerminal(terminal: Terminal, { cols, rows }: TerminalSize): void {
   if (cols === terminal.cols && rows === terminal.rows) return
+  const place = markPlace(terminal)
   terminal.resize(cols, rows)
   const { linkHandler } = terminal.options
   if (linkHandler) terminal.options.linkHandler = { ...linkHandler }
   // Without a graphics card, the emulator would show the last selection again, although it was cleared.
   if (!terminal.hasSelection()) terminal.clearSelection()
+  if (!place) return
+  // The emulator scrolls from where it was before, until it notices in the next frame how many lines it has now. Only the
+  // top is still the same.
+  for (let times = 0; times < 10 && terminal.buffer.active.viewportY > 0; times++) terminal.scrollToTop()
+  terminal.scrollToLine(place.line)
+  place.dispose()
+}
+
+/** Marks the line at the top if the person has scrolled up. The emulator would lose it when it wraps all lines anew. */
+function markPlace(terminal: Terminal): IMarker | undefined {
+  const { active: buffer } = terminal.buffer
+  let row = buffer.viewportY
+  if (row === buffer.baseY) return undefined
+  while (buffer.getLine(row)?.isWrapped) row--
+  return terminal.registerMarker(row - buffer.baseY - buffer.cursorY)
 }
 
 /**
