@@ -79,6 +79,21 @@ test('a project that is dragged between two others stays there after a restart',
   await become(before)
 })
 
+test('the list does not scroll past its last row when another one is dragged below it', async () => {
+  const [first, ...others] = (await names()) as [string, ...string[]]
+  const list = sidebar().getByRole('list', { name: 'Projects' }).locator('..')
+  const { x, y, height } = (await list.boundingBox())!
+  const { mouse, keyboard } = tolvan.page
+  await row(first).hover()
+  await mouse.down()
+  await mouse.move(x + 20, y + height - 5, { steps: 5 })
+  await become([...others, first])
+  expect(await list.evaluate(element => element.scrollHeight - element.clientHeight)).toBe(0)
+  await keyboard.press('Escape')
+  await mouse.up()
+  await become([first, ...others])
+})
+
 test('tasks are opened, pinned and deleted by keyboard, and a warning shows what would be lost', async () => {
   const { keyboard } = tolvan.page
   await row('anchor').focus()
