@@ -9,6 +9,7 @@ import { findBrowser } from '../../src/shell/browser/find.js'
 import { browserFlags } from '../../src/shell/browser/flags.ts'
 import { startBrowser } from '../../src/shell/browser/pipe.ts'
 import { createShell } from '../../src/shell/index.ts'
+import { driveWindow } from '../support/drive-window.ts'
 import { openShell, removeFolder, type OpenShell } from '../support/open-shell.ts'
 import { waitFor } from '../support/wait-for.ts'
 
@@ -233,6 +234,8 @@ test.each([true, false])(
     await own.shell.writeClipboard('from the new page')
 
     expect(own.shell.hasWindow).toBe(true)
+    const { windowId } = await devTools.send('Browser.getWindowForTarget')
+    await devTools.send('Browser.setWindowBounds', { windowId, bounds: { width: 900, height: 700 } })
     await devTools.send('Page.close')
     await vi.waitFor(() => expect(closed).toHaveBeenCalledTimes(1))
     expect(own.shell.hasWindow).toBe(false)
@@ -241,6 +244,10 @@ test.each([true, false])(
     await own.shell.openWindow({ userData: own.userData, rendererRoot, headless: true, drivable: true })
     await own.shell.writeClipboard('from the next window')
     expect(closed).toHaveBeenCalledTimes(1)
+    // A plain window is opened by another browser.
+    const next = await driveWindow(own.userData)
+    expect(await next.page.evaluate(() => outerWidth)).toBe(installable ? 900 : 1400)
+    await next.close()
     await own.close()
     removeFolder(own.userData)
   },
