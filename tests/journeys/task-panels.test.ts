@@ -123,7 +123,14 @@ test('whoever has scrolled up sees the same lines when the terminal gets another
     await page.mouse.wheel(0, -100)
     return /^line 2[0-8]\d is/.test((await rows())[0]!)
   })
-  const [, first] = /^(line \d+) is/.exec((await rows())[0]!)!
+  // The last movements may not have been drawn yet.
+  let first: string | undefined
+  await waitFor('the lines to stand still', async () => {
+    const before = first
+    await page.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))))
+    first = /^line \d+ is/.exec((await rows())[0]!)?.[0]
+    return first !== undefined && first === before
+  })
   for (const [width, isWrapped] of [
     [700, true],
     [1400, false],
@@ -131,10 +138,27 @@ test('whoever has scrolled up sees the same lines when the terminal gets another
     await page.setViewportSize({ width, height: 900 })
     await waitFor('the same lines', async () => {
       const [top, next] = await rows()
-      return top!.startsWith(`${first} is`) && next!.startsWith('line') !== isWrapped
+      return top!.startsWith(first!) && next!.startsWith('line') !== isWrapped
     })
   }
 })
+
+test.runIf(process.platform === 'linux')(
+  'a selection that has scrolled the terminal is pasted as a whole',
+  async () => {
+    const { mouse } = tolvan.page
+    const { terminal, rows } = readTerminal()
+    const { x, y, height } = (await terminal.boundingBox())!
+    await mouse.move(x + 100, y + height - 30)
+    await mouse.down()
+    await mouse.move(x + 100, y - 60, { steps: 3 })
+    await waitFor('earlier lines', async () => /^line 1?\d\d is/.test((await rows())[0]!))
+    await mouse.up()
+    // The middle button pastes what is selected in this field.
+    const pasted = () => terminal.locator('textarea').inputValue()
+    await waitFor('all selected lines', async () => (await pasted()).startsWith(`${(await rows())[0]}\n`))
+  },
+)
 
 test('the title bar shows the state of the task’s branch', async () => {
   const { page } = tolvan
