@@ -13,7 +13,7 @@ export const NavButtons = observer(() => {
   return (
     // The keyboard stays where it is, as after a click elsewhere in this bar. The place to which they lead asks for it.
     <div
-      className="flex [app-region:no-drag] @max-[240px]/titlebar:hidden"
+      className="flex [app-region:no-drag] @max-[240px]/titlebar:hidden @max-[136px]:hidden"
       onMouseDown={event => event.preventDefault()}
     >
       <IconButton label="Go Back" shortcut="navigateBack" disabled={!canGoBack} onClick={() => back(applyHistoryEntry)}>
