@@ -28,7 +28,7 @@ import { firstScreen, Onboarding } from '../onboarding/index.ts'
 import { App, Waiting } from './app.tsx'
 import { followNavigation } from './follow-navigation.ts'
 import { followStorage } from './follow-storage.ts'
-import { reachShownHost } from './reach-shown-host.ts'
+import { reachHosts } from './reach-hosts.ts'
 import { leaveOutStoppingTab, watchShownTab } from './stopping-tab.ts'
 
 /** Restores the stores to their last state. Projects open in the background, so nothing here waits for a host. */
@@ -90,7 +90,7 @@ export async function bootstrap(): Promise<void> {
   void dialogDrafts.start()
   setupCommands()
   followNavigation()
-  reachShownHost()
+  reachHosts()
   watchShownTab()
   keepFocus()
   ignoreBlindPresses()

@@ -10,7 +10,7 @@ import { appState } from '../../stores/app-state/index.ts'
 import { firstScreen } from '../onboarding/index.ts'
 import { AppMenuEvents } from './app-menu-events.tsx'
 import { bootstrap } from './index.ts'
-import { reachShownHost } from './reach-shown-host.ts'
+import { reachHosts } from './reach-hosts.ts'
 
 const listeners = new Map<string, (data?: unknown) => void>()
 const send = (channel: string, data?: unknown) => act(() => listeners.get(channel)?.(data))
@@ -80,21 +80,32 @@ test('the menu looks for updates where the person sees the result', () => {
   expect(invoke).toHaveBeenCalledWith('update.check')
 })
 
-test('the host of the shown project is retried until it is connected', async () => {
+test('the hosts of the shown project and of live tasks are retried until they are connected', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   views.project = { MainPanel: () => null }
   const data = { type: 'ssh', connectionId: 'box' }
-  Object.assign(appState, { projects: { projects: new Map([['far', { data }]]) } })
-  onTestFinished(reachShownHost())
+  const tasks = observable.map({ fix: { provisionedTask: {} } })
+  const farther = { data: { ...data, connectionId: 'other' }, mountedProject: { taskManager: { tasks } } }
+  const projects = new Map<string, object>([
+    ['far', { data }],
+    ['farther', farther],
+  ])
+  Object.assign(appState, { projects: { projects } })
+  onTestFinished(reachHosts())
   const asked = async (ms: number) => {
     invoke.mockClear()
     await vi.advanceTimersByTimeAsync(ms)
-    return invoke.mock.calls.filter(([channel]) => channel === 'ssh.reach')
+    const hosts = invoke.mock.calls.flatMap(([channel, ...[host]]: unknown[]) =>
+      channel === 'ssh.reach' ? [host] : [],
+    )
+    return [...new Set(hosts)]
   }
-  expect(await asked(60_000)).toEqual([])
+  expect(await asked(60_000)).toEqual(['other'])
   navigation.navigate('project', { projectId: 'far' })
-  expect((await asked(60_000)).length).toBeGreaterThan(2)
+  expect(await asked(60_000)).toEqual(['box', 'other'])
   sshConnections.connectionStatesResource.setValue({ box: 'connected' })
+  expect(await asked(60_000)).toEqual(['other'])
+  runInAction(() => tasks.clear())
   expect(await asked(60_000)).toEqual([])
 })
