@@ -92,11 +92,16 @@ export class SshConnectionManager extends EventEmitter<{ 'connection-event': [Ss
     if (!this.#connections.get(id)?.isRefused) await this.connect(id)
   }
 
-  /** Call this when the login was changed. A host that refused the old one is tried again at once. */
-  forgetRefusal(id: string): void {
+  /** Call this when the address or the login was changed. A host that is away or refused the old one is tried at once. */
+  tryAgain(id: string): void {
     const connection = this.#connections.get(id)
-    if (!connection?.isRefused) return
+    if (!connection?.reconnects || connection.proxy.isConnected) return
     connection.isRefused = false
+    // At an old address, it could go on for long.
+    connection.attempt?.cancellation.abort(
+      new SshConnectionError('The SSH connection was changed while it was opening'),
+    )
+    connection.attempt = undefined
     // The result shows in the connection's state.
     this.connect(id).catch(() => {})
   }

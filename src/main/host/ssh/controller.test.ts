@@ -1,5 +1,7 @@
 import { createHash } from 'node:crypto'
+import { once } from 'node:events'
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { createServer, type AddressInfo } from 'node:net'
 import { join } from 'node:path'
 
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
@@ -129,6 +131,20 @@ test('a host that refused the login is tried again with the new password as soon
   } finally {
     await host.close()
   }
+})
+
+test('a host that has moved is tried at its new address as soon as that is saved', async () => {
+  // It accepts connections, but never answers.
+  const silent = createServer().listen(0, '127.0.0.1')
+  await once(silent, 'listening')
+  const saved = await ssh.saveConnection({ ...config, port: (silent.address() as AddressInfo).port })
+  const attempt = expect(ssh.connect(saved.id)).rejects.toThrow('changed while it was opening')
+  await once(silent, 'connection')
+  await ssh.saveConnection({ ...saved, port: config.port })
+  await attempt
+  await vi.waitFor(() => expect(ssh.getState(saved.id)).toBe('connected'))
+  await ssh.deleteConnection(saved.id)
+  silent.close()
 })
 
 test('a host that cannot be reached has nothing', async () => {

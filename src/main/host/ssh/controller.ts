@@ -78,7 +78,7 @@ export function createSshController(connections: SshConnectionManager, credentia
         )
         storeSecrets()
       })
-      connections.forgetRefusal(saved.id)
+      connections.tryAgain(saved.id)
       return toInfo(findConnection(saved.id)!)
     },
 
