@@ -1,4 +1,5 @@
 import { ChevronDown, ChevronRight, GitBranch } from 'lucide-react'
+import { observer } from 'mobx-react-lite'
 import type { ComponentProps } from 'react'
 
 import type { BranchInfo } from '#shared/git.ts'
@@ -16,6 +17,7 @@ import {
   RadioGroupItem,
   Switch,
 } from '../../core/ui/index.ts'
+import { getRepositoryStore } from '../../stores/app-state/index.ts'
 import { BranchDisplay, getBranchLabel, ProjectBranchSelector } from '../branch-selector/index.ts'
 import type { BranchSelectionState } from './branch-selection.ts'
 
@@ -56,6 +58,18 @@ function SwitchField({ label, isOn, onChange }: { label: string; isOn: boolean; 
   )
 }
 
+/** Says why there is no branch to start from, for example because the host is away. */
+const BranchesFailure = observer(({ projectId }: { projectId: string }) => {
+  const error = getRepositoryStore(projectId)?.branchesError
+  return (
+    error !== undefined && (
+      <p role="alert" className="px-3 py-2 text-small wrap-anywhere text-destructive">
+        The branches could not be read: {error}
+      </p>
+    )
+  )
+})
+
 interface BranchPickerFieldProps {
   state: BranchSelectionState
   projectId: string | undefined
@@ -87,6 +101,7 @@ export function BranchPickerField({
           />
         )
       )}
+      {projectId && <BranchesFailure projectId={projectId} />}
       {isUnborn ? (
         <p className="px-3 py-2 text-small text-foreground-muted">
           Create an initial commit to enable branch-based tasks.

@@ -84,6 +84,11 @@ export class RepositoryStore {
     return this.remoteData.data === null ? this.remoteData.error : undefined
   }
 
+  /** Why the branches could not be loaded. */
+  get branchesError(): string | undefined {
+    return this.localData.data === null ? this.localData.error : undefined
+  }
+
   /** There are no commits yet. */
   get isUnborn(): boolean {
     return this.localData.data?.isUnborn ?? false
