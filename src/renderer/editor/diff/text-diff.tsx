@@ -5,7 +5,7 @@ import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
 import type { GitRef } from '#shared/git.ts'
 
 import { stopAsking, takeFocus, useAskedFocus } from '../../core/focus/index.ts'
-import { FailedState } from '../../core/ui/index.ts'
+import { FailedState, useDelayedBoolean } from '../../core/ui/index.ts'
 import { TooLargeNotice } from '../../parts/files/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { bufferUriOf, toDiskUri, toGitUri } from '../../stores/model-addresses/index.ts'
@@ -15,16 +15,21 @@ import { ReviewComments } from '../review-comments/index.ts'
 import { diffEditors } from './diff-editors.ts'
 import type { DiffSide, DiffSides } from './use-diff-sides.ts'
 
+/** When changes are undone, git's status is known a little later than the text. */
+const STATUS_MS = 2000
+
 interface TextDiffProps {
   sides: DiffSides
   isSplit: boolean
+  /** Whether git counts changed lines between the same two versions. */
+  hasChangedLines: boolean
 }
 
 /**
  * Compares two versions of a file line by line, and shows the person's comments. If one side is the file itself, it can
  * be edited.
  */
-export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
+export const TextDiff = observer(({ sides, isSplit, hasChangedLines }: TextDiffProps) => {
   const { taskView, workspace } = useProvisionedTask()
   const borrowed = useLease(diffEditors)
   const { lease } = borrowed
@@ -97,6 +102,9 @@ export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
     type,
   )
 
+  const isUnmarked = useIsUnmarked(lease?.editor, shown)
+  const isSameText = useDelayedBoolean(hasChangedLines && isUnmarked, STATUS_MS)
+
   const tooLarge = [modified, original].find(({ status }) => status === 'too-large')
   if (tooLarge) return <TooLargeNotice path={path} totalSize={tooLarge.totalSize} />
   const failed = [original, modified].find(({ status }) => status === 'error')
@@ -112,6 +120,11 @@ export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
   return (
     <div className="flex size-full flex-col">
       {sides.modified.ref === undefined && <FileNotice path={path} />}
+      {isSameText && (
+        <p role="status" className="shrink-0 border-b px-4 py-2 text-small text-foreground-muted">
+          The lines look the same. What has changed is not shown here, such as line endings or a byte-order mark.
+        </p>
+      )}
       <div data-missing={missingSide} className="min-h-0 flex-1">
         <EditorPlace {...borrowed} isLoading={!isReady} />
       </div>
@@ -125,6 +138,19 @@ export const TextDiff = observer(({ sides, isSplit }: TextDiffProps) => {
     </div>
   )
 })
+
+/** Whether the editor has compared the shown texts and found no difference. */
+function useIsUnmarked(editor: editor.IStandaloneDiffEditor | undefined, shown: string | undefined): boolean {
+  const [unmarked, setUnmarked] = useState<string>()
+  useEffect(() => {
+    if (!editor) return undefined
+    const look = () => setUnmarked(editor.getLineChanges()?.length === 0 ? shown : undefined)
+    look()
+    const listener = editor.onDidUpdateDiff(look)
+    return () => listener.dispose()
+  }, [editor, shown])
+  return shown !== undefined && unmarked === shown
+}
 
 /** Calls back when the changes are known. Before that, keys would go to another line than the first changed one. */
 function whenCompared(editor: editor.IStandaloneDiffEditor, callback: () => void): void {
