@@ -190,10 +190,17 @@ test('files are staged and committed, and a commit that fails keeps its message'
   await page.getByText('Committing…').waitFor()
   await page.locator('aside :focus:not(:disabled)').waitFor()
   await page.keyboard.press('Space')
+  // The next commit can be prepared meanwhile.
+  await changed.getByRole('checkbox', { name: 'file-10.ts' }).check({ force: true })
+  await changed.getByRole('button', { name: 'Stage' }).click()
+  await staged.getByText('file-10.ts').waitFor()
   writeFileSync(go, '')
   await page.getByText('Committed').waitFor()
   await output.waitFor({ state: 'detached' })
   expect(work.git('log', '-1', '--format=%B').trim()).toBe('Two files\n\nNobody has\ntried them.')
+  expect(work.git('show', '--format=', '--name-only')).toBe('src/file-0.ts\nsrc/file-1.ts')
+  await staged.getByPlaceholder('Commit message').and(page.locator(':focus')).waitFor()
+  work.git('reset', '-q')
 
   // What the person is reading stays when an agent commits it.
   const text = page.locator('.monaco-diff-editor').getByText('typed: hello').first()

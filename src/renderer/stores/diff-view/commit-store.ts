@@ -109,7 +109,11 @@ export class CommitStore {
     this.setSubject('')
     this.setDescription('')
     this.#changesView.setWrittenIn(undefined)
-    if (what === 'staged') this.#changesView.setExpanded(sections => ({ ...sections, unstaged: true, staged: false }))
+    // The person may have staged the next files during the commit.
+    const staged = this.#git.stagedFileChanges.length > 0
+    if (what === 'staged' || staged) {
+      this.#changesView.setExpanded(sections => ({ ...sections, unstaged: true, staged }))
+    }
     // It can have been too late to cancel the commit, but not the push.
     if (action === 'commit' || this.#isCancelled) {
       await this.#rest('commit-only-done')

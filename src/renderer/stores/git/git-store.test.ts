@@ -71,6 +71,29 @@ test('a commit waits until git has staged everything that is shown as staged', a
   expect(sent).toEqual(['stage', 'commit'])
 })
 
+test('what is staged during a commit waits for its end, so that it is not committed too', async () => {
+  const git = await openStore()
+  const sent: string[] = []
+  let finish = (_answer: unknown) => {}
+  answers['git.commit'] = () => {
+    sent.push('commit')
+    return new Promise(resolve => (finish = resolve))
+  }
+  answers['git.stageFiles'] = async () => {
+    sent.push('stage')
+    return DONE
+  }
+  const committed = git.commit('both')
+  const staged = git.stageFiles(['other'])
+  await new Promise(resolve => setTimeout(resolve))
+  expect(sent).toEqual(['commit'])
+  finish({ success: true, data: { hash: 'c1' } })
+  await committed
+  expect(git.stagedFileChanges).toEqual([change('other', 4)])
+  await staged
+  expect(sent).toEqual(['commit', 'stage'])
+})
+
 test('what was committed during a push is pushed after it, unless the person cancels', async () => {
   const git = await openStore()
   const ends: ((answer: unknown) => void)[] = []

@@ -25,8 +25,12 @@ export function afterDiscarding(status: FullGitStatus, isMeant: IsMeant): FullGi
   return { ...status, unstaged: status.unstaged.filter(change => !isMeant(change)) }
 }
 
-export function afterCommit(status: FullGitStatus): FullGitStatus {
-  return withLists({ ...status, isMerging: false }, [], status.unstaged)
+export function afterCommit(
+  { staged, unstaged, ...status }: FullGitStatus,
+  isMeant: IsMeant = () => true,
+): FullGitStatus {
+  const left = staged.filter(change => !isMeant(change))
+  return withLists({ ...status, isMerging: false }, left, unstaged)
 }
 
 function withLists(
