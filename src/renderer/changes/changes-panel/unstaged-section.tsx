@@ -27,22 +27,24 @@ export const UnstagedSection = observer(() => {
   const files = changes.filter(({ fileCount }) => fileCount === undefined)
 
   const stage = () => {
-    taskView.diffView.commit.stage(hasSelection ? [...selection] : undefined)
+    if (changesView.hasJustLostSelection()) return
+    const meant = hasSelection ? [...selection] : undefined
     changesView.clearUnstagedSelection()
+    taskView.diffView.commit.stage(meant)
     askForFocus('commit-message')
   }
   // Only what the question names is discarded, since an agent may be writing other files meanwhile.
   const discard = () => {
+    if (changesView.hasJustLostSelection()) return
     const meant = hasSelection ? changes.filter(({ path }) => selection.has(path)) : files
     showModal('confirmActionModal', {
       title: hasSelection ? 'Discard Files Changes' : 'Discard All Changes',
       description: describeDiscarding(meant),
       variant: 'destructive',
-      onSuccess: () =>
-        void git.discardFiles(meant.map(({ path }) => path)).then(
-          ({ success }) => success && changesView.clearUnstagedSelection(),
-          () => {},
-        ),
+      onSuccess: () => {
+        changesView.clearUnstagedSelection()
+        git.discardFiles(meant.map(({ path }) => path)).catch(() => {})
+      },
     })
   }
 

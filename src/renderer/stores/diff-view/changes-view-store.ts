@@ -12,6 +12,9 @@ export type FormSection = 'unstaged' | 'staged'
 type Sections = Record<ChangesSection, boolean>
 type SelectionState = 'none' | 'partial' | 'all'
 
+/** How long people take to see that a button has another meaning now. */
+const UNSEEN_MS = 500
+
 const SECTIONS: ChangesSection[] = ['unstaged', 'staged', 'pullRequests']
 
 /** The selected files in a task's list of changes, and which of the lists are expanded. */
@@ -24,6 +27,8 @@ export class ChangesViewStore {
   readonly #git: GitStore
   readonly #pr: PrStore
   readonly #suppressed = new Set<ChangesSection>()
+  /** When the last selected file has left the list of unstaged ones, as `performance.now()` told it. */
+  #lostAt = -Infinity
   readonly #stops: (() => void)[]
 
   constructor(git: GitStore, pr: PrStore) {
@@ -34,7 +39,9 @@ export class ChangesViewStore {
       reaction(
         () => [git.unstagedFileChanges, git.stagedFileChanges] as const,
         ([unstaged, staged]) => {
+          const hadSelection = this.unstagedSelection.size > 0
           keepOnly(this.unstagedSelection, unstaged)
+          if (hadSelection && this.unstagedSelection.size === 0) this.#lostAt = performance.now()
           keepOnly(this.stagedSelection, staged)
         },
       ),
@@ -69,6 +76,14 @@ export class ChangesViewStore {
 
   setWrittenIn(section: FormSection | undefined): void {
     this.writtenIn = section
+  }
+
+  /**
+   * Whether an agent has committed or undone all selected files a moment ago. The buttons for them are now for all files,
+   * but who presses one has not seen that yet.
+   */
+  hasJustLostSelection(): boolean {
+    return performance.now() < this.#lostAt + UNSEEN_MS
   }
 
   toggleUnstagedItem(path: string): void {

@@ -145,6 +145,12 @@ test('files that leave a list are no longer selected there', () => {
   changesView.toggleAllStaged()
   changesView.toggleAllStaged()
   expect(changesView.stagedSelectionState).toBe('none')
+
+  expect(changesView.hasJustLostSelection()).toBe(false)
+  sources.status('b', 'x')
+  expect(changesView.hasJustLostSelection()).toBe(true)
+  vi.spyOn(performance, 'now').mockReturnValueOnce(performance.now() + 500)
+  expect(changesView.hasJustLostSelection()).toBe(false)
 })
 
 test('the person’s choices are kept, and defaults still follow the task', () => {
