@@ -8,7 +8,7 @@ import {
   rememberWish,
   stopAsking,
 } from './asked-focus.ts'
-import { isNowhere, isReachable, reachableIn, rememberPlace, TYPED_IN } from './place.ts'
+import { isNowhere, isReachable, reachableIn, rememberPlace, takerOf, TYPED_IN } from './place.ts'
 
 /** Gives the code that removed the element time to focus another one itself, as menus, terminals and editors do. */
 const PATIENCE_MS = 150
@@ -86,7 +86,8 @@ export function keepFocus(): void {
   /** For a new view, which has replaced everything. With the mouse, the person would only wonder about the frame. */
   const findInView = () => {
     const view = isKeyboardUsed ? document.querySelector('main') : null
-    return view ? reachableIn(view)[0] : undefined
+    const first = view ? reachableIn(view)[0] : undefined
+    return first && takerOf(first)
   }
 
   document.addEventListener('focusout', ({ target, relatedTarget }) => {

@@ -52,12 +52,15 @@ export function rememberPlace(element: Element): () => HTMLElement | undefined {
       for (const child of [...children.slice(index), ...children.slice(0, index).toReversed()]) {
         const inside = reachableIn(child).filter(found => !found.matches(AGENT))
         const found = inside.find(each => each.matches('[data-autofocus]')) ?? inside.find(isAlike) ?? inside[0]
-        if (found) return found
+        if (found) return takerOf(found)
       }
     }
     return undefined
   }
 }
+
+/** Another press of the same key would do harm on a button in an element with `data-takes-focus`. */
+export const takerOf = (element: HTMLElement) => element.closest<HTMLElement>('[data-takes-focus]') ?? element
 
 /** The elements that the Tab key reaches, including this one. */
 export function reachableIn(element: Element): HTMLElement[] {

@@ -1,6 +1,6 @@
 import { Check, TriangleAlert, Unplug } from 'lucide-react'
 import { observer } from 'mobx-react-lite'
-import { useState, type ReactNode } from 'react'
+import { useState, type ComponentProps, type ReactNode } from 'react'
 
 import { errorMessage } from '#shared/error-message.ts'
 
@@ -41,10 +41,18 @@ export const ProjectMainPanel = observer(() => {
   return kind === 'ready' ? <ActiveProject key={project.id} project={project.mountedProject!} /> : null
 })
 
-function Panel({ icon, title, children }: { icon?: ReactNode; title: string; children?: ReactNode }) {
+interface PanelProps extends ComponentProps<'div'> {
+  icon?: ReactNode
+  title: string
+}
+
+function Panel({ icon, title, children, ...props }: PanelProps) {
   return (
     <div className="flex flex-1 overflow-y-auto p-6">
-      <div className="m-auto flex max-w-lg min-w-0 flex-col items-center gap-2 text-center text-foreground-muted [&>svg]:size-6 [&>svg]:text-foreground-passive">
+      <div
+        className="m-auto flex max-w-lg min-w-0 flex-col items-center gap-2 rounded-panel text-center text-foreground-muted outline-offset-12 [&>svg]:size-6 [&>svg]:text-foreground-passive"
+        {...props}
+      >
         {icon}
         <h1 className="text-title font-medium text-foreground">{title}</h1>
         {children}
@@ -62,7 +70,8 @@ const PendingProjectStatus = observer(({ project }: { project: ProjectStore }) =
     navigation.navigate('home')
   }
   return (
-    <Panel title={name}>
+    // Another Enter after "Create" must neither cancel that nor dismiss what was typed.
+    <Panel title={name} data-takes-focus tabIndex={-1}>
       <ol className="flex flex-col gap-2 py-2 text-left" aria-live="polite">
         {stages.map((stage, index) => (
           <li
