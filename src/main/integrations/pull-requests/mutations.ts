@@ -99,7 +99,7 @@ export function markReadyForReview(repositoryUrl: string, number: number) {
       'GitHub',
       async () => {
         const answer = await graphql<MarkReadyAnswer>(MARK_READY_MUTATION, { id: before.id })
-        return answer.markPullRequestReadyForReview.pullRequest
+        return answer.markPullRequestReadyForReview?.pullRequest ?? before
       },
       async () => {
         const found = await read()

@@ -193,7 +193,7 @@ export const GET_PR_CHECK_RUNS_BY_URL_QUERY = `
   }`
 
 export interface MarkReadyAnswer {
-  markPullRequestReadyForReview: { pullRequest: { updatedAt: string } }
+  markPullRequestReadyForReview: { pullRequest: { updatedAt: string } | null } | null
 }
 
 export const MARK_READY_MUTATION = `
