@@ -41,12 +41,15 @@ export class WorkspaceStore {
   isHeldBack: boolean
   /** Whether each change of a file causes an event. Otherwise the git status is polled while the folder is shown. */
   isWatched: boolean
+  /** Still names the folder when all tasks are closed, since what was started there can fail later. */
+  #lastClosed: WorkspaceTask
   #stopWaiting = () => {}
   readonly #stopListening: () => void
 
   constructor(projectId: string, workspaceId: string, task: WorkspaceTask, options: WorkspaceOptions) {
     const { settingsStore, baseRef, sshConnectionId, isHeldBack = false } = options
     this.tasks.push(task)
+    this.#lastClosed = task
     this.sshConnectionId = sshConnectionId
     this.isHeldBack = isHeldBack
     this.repository = new RepositoryStore(projectId, settingsStore, baseRef, workspaceId)
@@ -82,8 +85,8 @@ export class WorkspaceStore {
   }
 
   /** The name of its first task. */
-  get name(): string | undefined {
-    return this.tasks[0]?.data.name
+  get name(): string {
+    return (this.tasks[0] ?? this.#lastClosed).data.name
   }
 
   /** Whether one of its tasks is shown in the window. */
@@ -97,6 +100,7 @@ export class WorkspaceStore {
 
   removeTask(task: WorkspaceTask): void {
     this.tasks.remove(task)
+    this.#lastClosed = task
   }
 
   /**

@@ -61,11 +61,15 @@ test('a workspace counts as shown if any of its tasks is', () => {
 
 test('what fails is said with the name of its task while another one is shown', async () => {
   const say = vi.spyOn(toastManager, 'add')
-  const store = new WorkspaceRegistryStore().acquire('p', 'w', task('a'), { settingsStore })
+  const first = task('a')
+  const store = new WorkspaceRegistryStore().acquire('p', 'w', first, { settingsStore })
   for (const taskId of ['a', 'b']) {
     navigation.navigate('task', { projectId: 'p', taskId })
     await store.git.pull()
   }
+  store.removeTask(first)
+  await store.git.pull()
   const title = 'Failed to pull changes'
-  expect(say.mock.calls).toMatchObject([[{ title }], [{ title: `${title} in "Task a"` }]])
+  const named = `${title} in "Task a"`
+  expect(say.mock.calls).toMatchObject([[{ title }], [{ title: named }], [{ title: named }]])
 })
