@@ -21,7 +21,7 @@ const HARMLESS = new Set(['ENOENT', 'ENOTDIR', 'EACCES'])
  * the folder is read, so that no change in between is missed.
  */
 export function watchEachFolder(root: string, options: SystemWatchOptions): FolderWatch {
-  const { ignoredNames, exceptions, isNeedless, touch, onError } = options
+  const { ignoredNames, exceptions, isNeedless, touch, onMissed, onError } = options
   const pending = new Set<{ parent: Folder; name: string; isNew: boolean }>()
   let working: Promise<void> | undefined
   let hasFailed = false
@@ -32,7 +32,10 @@ export function watchEachFolder(root: string, options: SystemWatchOptions): Fold
     watcher.on('error', () => close(folder))
     watcher.on('change', (kind, name: string | null) => {
       // Events of the folder itself arrive under its own name, as if it were inside itself.
-      if (name === null || (name === basename(join(root, path)) && !existsSync(join(root, path)))) return
+      const hasGone = name === basename(join(root, path)) && !existsSync(join(root, path))
+      // No folder above the root reports that.
+      if (hasGone && path === '') onMissed()
+      if (name === null || hasGone) return
       touch(below(path, name), kind === 'rename' ? 'entry' : 'content')
       if (kind === 'rename') lookAt(folder, name, true)
     })

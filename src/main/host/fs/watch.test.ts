@@ -158,6 +158,12 @@ test('what changes before all folders have a watch is reported too', async () =>
   await vi.waitFor(() => expect(paths).toContain('refs/heads/early'))
 })
 
+test('everything counts as changed when the folder itself is moved away', async () => {
+  const { changes } = await watching()
+  renameSync(root, join(base, 'moved away'))
+  await vi.waitFor(() => expect(changes).toContainEqual({ type: 'missed', entryType: 'directory', path: '' }))
+})
+
 test('a folder that is not there cannot be watched', async () => {
   const watch = watchFolder(join(root, 'missing'), { onChanges: () => {} })
   await expect(watch.ready).rejects.toThrow('missing')
