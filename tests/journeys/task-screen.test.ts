@@ -114,7 +114,7 @@ test('a person talks to agents in tabs, and gives them files and comments', asyn
       .mountedProject!.taskManager.tasks.get(taskId)!.provisionedTask!
     for (const lineNumber of [1, 2, 3]) draftComments.addComment({ filePath: 'a.ts', lineNumber, content: 'Why?' })
   }, task)
-  await page.getByRole('button', { name: 'Comments' }).click()
+  await page.getByRole('button', { name: /^Comments/ }).click()
   await page.getByRole('button', { name: 'Add comments to chat input' }).click()
   const comments = [1, 2, 3].map(line => `    <comment line="${line}">Why?</comment>\n`).join('')
   await expectHeard(
@@ -262,6 +262,27 @@ test('an agent on a host gets pasted pictures as files, and comes back with its 
   await waitFor('the path of the picture', () => (typed += takeHeard()).endsWith("' "))
   const picture = readFileSync(/'(.+)'/.exec(typed)![1]!, 'latin1')
   expect(picture).toContain('PNG')
+
+  // Comments are kept while the host does not answer.
+  const setHostState = (state: 'silent' | 'connected') =>
+    page.evaluate(next => {
+      const { connectionStatesResource: states } = appState.sshConnections
+      states.setValue(Object.fromEntries(Object.keys(states.data ?? {}).map(id => [id, next])))
+    }, state)
+  await page.evaluate(id => {
+    const { tasks } = appState.projects.projects.get(id)!.mountedProject!.taskManager
+    const comment = { filePath: 'a.txt', lineNumber: 1, lineContent: 'a', content: 'Why?' }
+    tasks.get('far')!.provisionedTask!.draftComments.addComment(comment)
+  }, projectId)
+  await setHostState('silent')
+  await page.getByRole('button', { name: /^Comments/ }).click()
+  const addComments = page.getByRole('button', { name: 'Add comments to chat input' })
+  await addComments.click()
+  await page.getByText('The host has not answered for a while.', { exact: true }).waitFor()
+  await setHostState('connected')
+  await page.getByRole('button', { name: /^Comments/ }).click()
+  await addComments.click()
+  await waitFor('the comment', () => takeHeard().includes('Why?'))
 
   // What is typed and added while the agent starts again.
   distance.setRoundTrip(300)

@@ -33,7 +33,7 @@ const MAX_VISIBLE_PROMPTS = 3
 
 /** Buttons that add texts to the input of the active agent. The texts are not sent until the person presses Enter. */
 export const ContextBar = observer(({ onApplied }: { onApplied: () => void }) => {
-  const { projectId, taskId, taskView, conversations, draftComments } = useProvisionedTask()
+  const { projectId, taskId, taskView, conversations, draftComments, workspace } = useProvisionedTask()
   const { value: prompts, isSaving } = usePromptLibrary()
   const conversation = taskView.tabManager.activeConversation
   const linkedIssue = getRegisteredTaskData(projectId, taskId)?.linkedIssue
@@ -49,6 +49,8 @@ export const ContextBar = observer(({ onApplied }: { onApplied: () => void }) =>
     const sendInput = (payload: string) => rpc.pty.sendInput(session.sessionId, payload)
     askForFocus('terminal')
     try {
+      // The text can be lost with the connection, and comments are deleted once the agent has them.
+      if (workspace.connectionState === 'silent') throw new Error('The host has not answered for a while.')
       const answer = await pastePromptInjection({ providerId: data.providerId, text, sendInput })
       if (answer?.success === false) throw new Error('The agent is not running.')
       onAdded?.()
