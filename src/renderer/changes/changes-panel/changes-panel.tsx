@@ -18,8 +18,10 @@ import {
 import { PanelDivider } from '../../parts/layout/index.ts'
 import { useProvisionedTask } from '../../parts/task-context/index.ts'
 import { usePathStatus } from '../../projects/pickers/index.ts'
+import { useRelocation } from '../../projects/relocation/index.ts'
 import { askToEndWork } from '../../projects/task-actions/index.ts'
-import { getTaskManagerStore } from '../../stores/app-state/index.ts'
+import { getProjectStore, getTaskManagerStore } from '../../stores/app-state/index.ts'
+import type { ProjectStore } from '../../stores/projects/index.ts'
 import { CommitStatusRow } from '../commit-card/index.ts'
 import { PullRequestsSection } from '../pull-request/index.ts'
 import { EverydayChangesPanel } from '../save-history/index.ts'
@@ -62,26 +64,34 @@ const OldStatusNotice = observer(() => {
   const isSlow = useDelayedBoolean(git.isLoading, SLOW_MS)
   if (git.error === undefined && !isSlow) return null
   return (
-    <p role="status" className="shrink-0 border-b px-3 py-2 text-small wrap-anywhere text-foreground-muted">
+    <div role="status" className="shrink-0 border-b px-3 py-2 text-small wrap-anywhere text-foreground-muted">
       This may be out of date.
       <br />
       {git.error ?? 'Git has not answered for a while.'}
-      {git.error !== undefined && <SetUpAgain />}
-    </p>
+      {git.error !== undefined && <WayToGoOn />}
+    </div>
   )
 })
 
 /** A way to go on if another program has moved or deleted the task's folder, or the project with its repository. */
-const SetUpAgain = observer(() => {
+const WayToGoOn = observer(() => {
   const { projectId, taskId, path, workspace } = useProvisionedTask()
+  const project = getProjectStore(projectId)
   const { sshConnectionId: connectionId, connectionState } = workspace
   const machine = connectionId === undefined ? ({ type: 'local' } as const) : ({ type: 'ssh', connectionId } as const)
   const isReachable = connectionState === null || connectionState === 'connected'
   const { status } = usePathStatus(isReachable ? machine : undefined, path)
+  // A task can have a machine of its own.
+  const isBesideProject = connectionId === (project?.data?.type === 'ssh' ? project.data.connectionId : undefined)
+  const { status: projectStatus } = usePathStatus(
+    isReachable && isBesideProject ? machine : undefined,
+    project?.data?.path ?? '',
+  )
+  if (project && projectStatus?.isDirectory === false) return <Relocation project={project} />
   if (!status || status.isGitRepo || status.problem !== undefined) return null
   const setUp = async () => {
     const tasks = getTaskManagerStore(projectId)
-    // The task's screen shows what fails, and lets the person say where the project is now.
+    // The task's screen shows what fails.
     await tasks?.teardownTask(taskId).catch(() => {})
     await tasks?.provisionTask(taskId).catch(() => {})
   }
@@ -92,6 +102,16 @@ const SetUpAgain = observer(() => {
     </Button>
   )
 })
+
+function Relocation({ project }: { project: ProjectStore }) {
+  const { button, details } = useRelocation(project)
+  return (
+    <div className="mt-1">
+      {button}
+      {details}
+    </div>
+  )
+}
 
 /** Names what is in the folder but never committed with the rest, so that nobody relies on it. */
 const LeftOutNotice = observer(() => {
