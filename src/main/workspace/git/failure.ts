@@ -23,7 +23,15 @@ export function explain(error: unknown, sentence = ''): string {
   return [sentence, said].filter(Boolean).join('\n')
 }
 
+/** Git advises to remove this file, which would damage the commit that an agent is making. */
+const LOCK = /^fatal: Unable to create '(.+index\.lock)': File exists/
+
 function wordsOf(error: ExecError): string {
+  const lock = LOCK.exec(failureText(error))?.[1]
+  if (lock !== undefined) {
+    return `Another git is at work in this folder, such as an agent's. Try again when it is done.
+If there is none, one has crashed and left this file, which can then be deleted: ${lock}`
+  }
   if (error.killed) return 'Git took too long or printed too much, so it was stopped.'
   if (DIFF_OPTIONS.test(error.stderr)) return 'There is no git repository in this folder any more.'
   // Without output, the message of an error with an exit status is only the command.

@@ -141,6 +141,10 @@ test.each([
     { stderr: "fatal: dubious ownership in '/a'\nTo add an exception, call:\n\n\tgit config x" },
     "dubious ownership in '/a'\nTo add an exception, call:\n\n\tgit config x",
   ],
+  [
+    { stderr: "fatal: Unable to create '/a/index.lock': File exists.\n\nAnother git process seems to be running" },
+    "Another git is at work in this folder, such as an agent's. Try again when it is done.\nIf there is none, one has crashed and left this file, which can then be deleted: /a/index.lock",
+  ],
 ])('what git said with %j is told without its asides', (output, told) => {
   expect(explain(new ExecError('Command failed: git pull', output))).toBe(told)
 })
