@@ -204,8 +204,11 @@ export function DialogFooter({ showCloseButton = false, className, children, ...
   return (
     <div
       data-slot="dialog-footer"
+      // While a slow request runs, another Enter must not press "Cancel".
+      data-takes-focus
+      tabIndex={-1}
       className={cn(
-        'flex shrink-0 flex-col-reverse gap-2 border-t bg-hover p-3 sm:flex-row sm:items-center sm:justify-end',
+        'flex shrink-0 flex-col-reverse gap-2 rounded-b-dialog border-t bg-hover p-3 -outline-offset-2 sm:flex-row sm:items-center sm:justify-end',
         className,
       )}
       {...props}
