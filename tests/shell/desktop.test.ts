@@ -111,6 +111,20 @@ test('a second Enter does not leave the folder that the first one has opened or 
   expect(await picked).toBe(join(start, 'a/new'))
 })
 
+test('Ctrl+Enter chooses the folder in the list that has the keyboard', async () => {
+  const { shell, page, userData } = open
+  const start = join(userData, 'keys')
+  mkdirSync(join(start, 'a/b'), { recursive: true })
+  for (const [row, chosen] of [
+    ['a', 'a'],
+    ['Parent folder', ''],
+  ] as const) {
+    const picked = shell.pickFolder({ title: 'Open project' }, start)
+    await page.getByRole('button', { name: row, exact: true }).press('Control+Enter')
+    expect(await picked).toBe(join(start, chosen))
+  }
+})
+
 test('the path is known only for a chosen file', async () => {
   const { page, userData } = open
   const file = join(userData, 'notes ä.txt')

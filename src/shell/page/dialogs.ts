@@ -103,6 +103,7 @@ export function pickFolder(
           'button',
           {
             type: 'button',
+            value: kind === 'folder' ? target : '',
             onclick: ({ detail }) => {
               // This is the second press of a double click, which now hits a folder inside the one that was meant.
               if (kind === 'folder' && detail === 2) return
@@ -196,6 +197,8 @@ export function pickFolder(
     dialog.addEventListener('keydown', event => {
       if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {
         event.preventDefault()
+        // With the keyboard on a folder, people mean that one, and not the one in which it is.
+        if (event.target instanceof HTMLButtonElement && event.target.value) path.value = event.target.value
         void choose()
       }
       const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
