@@ -92,8 +92,8 @@ test('a field that is disabled for a while gets the focus back, and one that the
   expect(later()).toBe($('#message'))
   // Also if it is disabled only for a moment. Browsers report the loss afterwards.
   message.addEventListener('blur', () => (message.disabled = true), { once: true })
+  message.addEventListener('focusout', () => (message.disabled = false), { once: true })
   message.blur()
-  message.disabled = false
   expect(later()).toBe($('#message'))
   message.blur()
   expect(later()).toBe(document.body)

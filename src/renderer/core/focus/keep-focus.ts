@@ -90,7 +90,7 @@ export function keepFocus(): void {
     return first && takerOf(first)
   }
 
-  document.addEventListener('focusout', ({ target, relatedTarget }) => {
+  const lose = ({ target, relatedTarget }: FocusEvent) => {
     if (!(target instanceof HTMLElement)) return
     // The browser reports this before it removes the element.
     const findNearest = rememberPlace(target)
@@ -134,5 +134,7 @@ export function keepFocus(): void {
     }
     // By then, what was stored quickly has enabled the element again.
     setTimeout(look, PATIENCE_MS, target.matches(':disabled'))
-  })
+  }
+  // React can enable the element while it hears of this itself.
+  document.addEventListener('focusout', lose, { capture: true })
 }
