@@ -52,6 +52,11 @@ const click = (name: string) => {
   if (!event.defaultPrevented) focus(name)
 }
 const ask = () => act(() => askForFocus('task'))
+/** As after a click in the embedded page, of which only its window hears. */
+const visitPage = () => {
+  focus('Page')
+  act(() => void dispatchEvent(new Event('blur')))
+}
 
 beforeAll(() => {
   keepFocus()
@@ -155,7 +160,7 @@ test.each([
   { what: 'a click where the task loads', from: 'Task', act: () => click('Loading'), to: 'Terminal' },
   { what: 'a click', from: 'Message', act: () => click('Message'), to: 'Message' },
   { what: 'a click that leaves the keyboard where it is', from: 'Task', act: () => click('Close'), to: 'Terminal' },
-  { what: 'a click in an embedded page', from: 'Page', act: () => dispatchEvent(new Event('blur')), to: 'Page' },
+  { what: 'a click in an embedded page', from: 'Message', act: visitPage, to: 'Page' },
   { what: 'a letter in a dialog', from: 'Prompt', act: () => press('a'), to: 'Terminal' },
 ])('after $what, a tab that loads late leaves the keyboard in $to', ({ from, act: move, to }) => {
   const { rerender } = render(page())
@@ -189,11 +194,15 @@ test('an open menu delays the place that was asked for', () => {
   expect(focused()).toBe('Terminal')
 })
 
-test('an embedded page still has the keyboard for a menu that is opened beside it', () => {
+test('an embedded page still has the keyboard for a menu or a dialog that is opened beside it', () => {
   render(page())
-  focus('Page')
-  act(() => void dispatchEvent(new Event('blur')))
+  visitPage()
   const element = screen.getByLabelText('Page')
+  element.blur()
+  expect(getHolder()).toBe(element)
+  // A dialog that gives the focus back to it causes no click.
+  focus('Message')
+  focus('Page')
   element.blur()
   expect(getHolder()).toBe(element)
   focus('Message')

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useSyncExternalStore } from 'react'
 
 import { EarlyKeys, readPastedText, readTypedKey } from '../early-keys/index.ts'
 import { modalStore } from '../modals/index.ts'
-import { isNowhere, releaseFocus } from './place.ts'
+import { EMBEDDED, isNowhere, releaseFocus } from './place.ts'
 import { typeText } from './type-text.ts'
 
 /**
@@ -56,7 +56,7 @@ export function askForFocus(place: AskedPlace): void {
   const isSame = before?.place === place && !before.isMet && !before.isOld
   runInAction(() => asked.set(isSame ? { ...before } : { place, isMet: false, early: new EarlyKeys() }))
   // In a list, the person may go on to the next row.
-  if (document.activeElement?.matches(FIELD)) leaveOthers()
+  if (document.activeElement?.matches(`${FIELD}, ${EMBEDDED}`)) leaveOthers()
 }
 
 /** Call this when the person has pressed something else. If they ask for the same place again, they mean another thing there. */
@@ -187,7 +187,7 @@ export function useAskedFocus(
 }
 
 /** Dialogs and menus only lie above the page. Embedded pages belong to it, wherever they are in the document. */
-export const isInPage = (element: Element | null) => Boolean(element?.closest('#root, [data-slot=browser-page]'))
+export const isInPage = (element: Element | null) => Boolean(element?.closest(`#root, ${EMBEDDED}`))
 
 /** Whether a key or a click means that the person has gone on elsewhere. Letters that no field takes mean nothing. */
 export function isGoingOn({ type, target, key }: Event & { key?: string }): boolean {

@@ -16,6 +16,6 @@ export {
   useAskedFocus,
 } from './asked-focus.ts'
 export { getHolder, keepFocus, notePress } from './keep-focus.ts'
-export { AGENT, isReachable, reachableIn, releaseFocus, rememberPlace, TYPED_IN } from './place.ts'
+export { AGENT, EMBEDDED, isReachable, reachableIn, releaseFocus, rememberPlace, TYPED_IN } from './place.ts'
 export { TEXT_FIELD, typeText } from './type-text.ts'
 export { useKeyboardReport } from './use-keyboard-report.ts'

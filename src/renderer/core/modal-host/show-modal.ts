@@ -3,7 +3,7 @@ import { createContext, useCallback, useContext, useEffect } from 'react'
 import { flushSync } from 'react-dom'
 
 import type { EarlyKeys } from '../early-keys/index.ts'
-import { askForFocus, handOn, TYPED_IN, typeText } from '../focus/index.ts'
+import { askForFocus, EMBEDDED, handOn, releaseFocus, TYPED_IN, typeText } from '../focus/index.ts'
 import { modalRegistry, modalStore, type ModalArgs, type ModalId } from '../modals/index.ts'
 
 /** The store of the dialog around a component. */
@@ -57,6 +57,8 @@ function open<K extends ModalId>(place: typeof modalStore, id: K, args: ModalArg
   }
   asked.set(props, args)
   place.setModal(id, props)
+  // That is another process, and would get all keys until the dialog has the keyboard.
+  if (document.activeElement?.matches(EMBEDDED)) releaseFocus()
 }
 
 /** Presses what the person has pressed since they were done with a dialog, wherever that has led. */

@@ -11,11 +11,11 @@ interface ChangeDetails {
 /** Where the focus was before the menu that has opened this dialog. */
 let beforeMenu: { element: Element; dialog: object | null } | undefined
 
-/** Returns the focused element, or for a dialog that a menu has opened what had the focus before the menu. */
+/** Returns what has the keyboard, or for a dialog that a menu has opened what had the focus before the menu. */
 export function findOpener(): Element {
   // Where the dialog had to load, the menu is gone by now.
   if (beforeMenu?.dialog === modalStore.topArgs) return beforeMenu.element
-  return document.activeElement ?? document.body
+  return getHolder()
 }
 
 /**
