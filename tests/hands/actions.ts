@@ -100,7 +100,7 @@ export const ACTIONS = {
     await person.command('k')
     return person.goInto('palette', /Search/)
   },
-  goBack: async person => (await person.click('button', 'Go Back')) && [{}, 'nowhere'],
+  goBack: async person => (await person.click('button:enabled', 'Go Back')) && [{}, 'nowhere'],
   async clickTab(person) {
     const { tabs = 0 } = person.task
     // Each has a second button, which closes it.
