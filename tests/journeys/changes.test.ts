@@ -141,6 +141,20 @@ test('in a low window, the first file is in sight until somebody writes a messag
   rmSync(join(work.path, 'low.txt'))
 })
 
+test('a message that is begun right after files were staged in another program is only for those', async () => {
+  const { page } = tolvan
+  work.write({ 'meant.txt': '', 'other.txt': '' })
+  const changed = page.getByRole('region', { name: 'Changed' })
+  await changed.getByTitle('other.txt', { exact: true }).waitFor()
+  await changed.getByPlaceholder('Commit message').focus()
+  work.git('add', 'meant.txt')
+  await page.keyboard.type('Meant')
+  await page.keyboard.press('Control+Enter')
+  await waitFor('the commit', () => work.git('log', '-1', '--format=%s') === 'Meant')
+  expect(work.git('show', '--format=', '--name-only')).toBe('meant.txt')
+  rmSync(join(work.path, 'other.txt'))
+})
+
 test('files are staged and committed, and a commit that fails keeps its message', async () => {
   const { page } = tolvan
   const changed = page.getByRole('region', { name: 'Changed' })

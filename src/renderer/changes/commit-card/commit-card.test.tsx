@@ -27,6 +27,7 @@ function openChanges(typed: Partial<TypedTexts> = {}) {
     fileChanges: [change],
     isBranchPublished: false,
     stageFiles: () => Promise.resolve({ success: true }),
+    catchUp: () => Promise.resolve(),
   })
   const pr = observable({ pullRequests: [] }) as unknown as PrStore
   const diffView = new DiffViewStore(git as unknown as GitStore, pr, { ...NOTHING_TYPED, ...typed })

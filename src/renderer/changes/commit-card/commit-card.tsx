@@ -28,6 +28,7 @@ export const CommitCard = observer(({ section }: { section: FormSection }) => {
   // The form stays while somebody writes in it or is about to, even if an agent stages or commits the last change.
   const write = (change: () => void) => {
     setKeptAction(shownAction)
+    if (!commit.hasText) commit.begin()
     change()
     changesView.setWrittenIn(section)
   }

@@ -191,3 +191,29 @@ test('a commit has what was saved in a staged file a moment ago', async () => {
   await vi.advanceTimersByTimeAsync(0)
   expect(requests).toEqual(['stage', 'stage a', 'commit', 'Mend it'])
 })
+
+test('a message for all changes is only for the files that were staged before it was begun, if there are any', async () => {
+  const { view, requests, git } = makeView()
+  const setStaged = (files: FileChange[]) => runInAction(() => (git.stagedFileChanges = files))
+  const write = (message: string, staged: FileChange[]) => {
+    // They were staged a moment ago, and the window does not know yet.
+    Object.assign(git, { catchUp: async () => setStaged(staged) })
+    view.commit.begin()
+    view.commit.setSubject(message)
+    return vi.advanceTimersByTimeAsync(0)
+  }
+  const confirm = async () => {
+    void view.commit.run('commit', 'all')
+    await vi.advanceTimersByTimeAsync(3000)
+    return requests.splice(0)
+  }
+  await write('Staged', [FILE])
+  expect(await confirm()).toEqual(['commit', 'Staged'])
+  await write('Committed by others', [FILE])
+  setStaged([])
+  expect(await confirm()).toEqual(['stage', 'commit', 'Committed by others'])
+  await write('All', [])
+  setStaged([FILE])
+  expect(await confirm()).toEqual(['stage', 'commit', 'All'])
+  view.dispose()
+})

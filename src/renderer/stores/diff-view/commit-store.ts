@@ -35,6 +35,8 @@ export class CommitStore {
   readonly #typed: TypedTexts
   /** Resolves when git has done all that the person wants to stage, with whether it could stage everything. */
   #staging = Promise.resolve(true)
+  /** Whether files were staged when the message was begun. */
+  #hadStaged = Promise.resolve(false)
   /** The person has cancelled the running commit. */
   #isCancelled = false
 
@@ -73,6 +75,12 @@ export class CommitStore {
     this.description = description
   }
 
+  /** Call this before the first letter of a message. */
+  begin(): void {
+    // What was staged a moment ago is not shown yet.
+    this.#hadStaged = this.#git.catchUp().then(() => this.#git.stagedFileChanges.length > 0)
+  }
+
   setSubject(subject: string): void {
     this.subject = subject
   }
@@ -92,11 +100,16 @@ export class CommitStore {
     })
   }
 
-  /** Commits the staged changes or all changes. The git store shows errors to the person. */
-  async run(action: CommitAction, what: 'staged' | 'all'): Promise<void> {
+  /**
+   * Commits the staged changes or all changes. The form for all changes stays when files are staged in another program, so
+   * a message that was begun after that is only for those files. The git store shows errors to the person.
+   */
+  async run(action: CommitAction, asked: 'staged' | 'all'): Promise<void> {
     if (!this.canCommit) return
     this.#isCancelled = false
     this.#setPhase('committing')
+    const isForStaged = asked === 'staged' || ((await this.#hadStaged) && this.#git.stagedFileChanges.length > 0)
+    const what = isForStaged ? 'staged' : 'all'
     if (!(await succeeds(() => this.#commit(what)))) {
       // Shows the message again, beside the files that are still staged.
       this.#changesView.setExpanded(sections => ({

@@ -149,6 +149,20 @@ test('whose commit has changed a file is known, also while a hook runs after the
   ])
 })
 
+test('what was staged while the status was being read is known after catching up', async () => {
+  const git = await openStore()
+  const ends: ((answer: unknown) => void)[] = []
+  answers['git.getFullStatus'] = () => new Promise(resolve => ends.push(resolve))
+  void git.fullStatus.load()
+  await vi.waitFor(() => expect(ends).toHaveLength(1))
+  const isKnown = git.catchUp()
+  ends[0]!({ success: true, data: { ...status, staged: [] } })
+  await vi.waitFor(() => expect(ends).toHaveLength(2))
+  ends[1]!({ success: true, data: status })
+  await isKnown
+  expect(git.stagedFileChanges).toEqual(status.staged)
+})
+
 test('a failed request changes nothing', async () => {
   const git = await openStore()
   answers['git.revertFiles'] = () => Promise.reject(new Error('no line'))

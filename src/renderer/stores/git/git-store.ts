@@ -188,6 +188,14 @@ export class GitStore {
     this.#stopPolling = tickWhile(isPolled, () => void this.fullStatus.load())
   }
 
+  /** Resolves when the window knows what has been changed up to now, or when that could not be read. */
+  async catchUp(): Promise<void> {
+    const now = performance.now()
+    await this.fullStatus.load()
+    // It may have been loading already.
+    if (this.lastRead < now) await this.fullStatus.load()
+  }
+
   dispose(): void {
     this.fullStatus.dispose()
     this.#stopPolling?.()
