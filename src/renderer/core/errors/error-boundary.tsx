@@ -1,11 +1,18 @@
-import { Component, type ErrorInfo, type ReactNode } from 'react'
+import { Component, useEffect, type ErrorInfo, type ReactNode } from 'react'
 
+import { stopAsking } from '../focus/index.ts'
+import { modalStore } from '../modals/index.ts'
 import { Button } from '../ui/index.ts'
 import { snapshotRegistry } from '../view-state/index.ts'
 import { errorTracking } from './error-tracking.ts'
 
 /** Fills the window when nothing else can be rendered. */
 export function ErrorFallback({ message, onReload }: { message: string; onReload: () => void }) {
+  // All keys would still be for the dialog that was open, or for the place that the person waited for.
+  useEffect(() => {
+    modalStore.closeModal()
+    stopAsking()
+  }, [])
   return (
     <div role="alert" className="flex h-full items-center justify-center bg-background-1 p-6">
       <div className="flex max-h-full max-w-lg min-w-0 flex-col items-center gap-2 text-center">

@@ -2,6 +2,8 @@ import { fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 import { expectLogged } from '../../../../tests/support/logs.ts'
+import { askForFocus, isWaiting } from '../focus/index.ts'
+import { modalStore } from '../modals/index.ts'
 import { classOf, severityOf } from './classify.ts'
 import { errorTracking } from './error-tracking.ts'
 import { ErrorBoundary, trackUnhandledErrors } from './index.ts'
@@ -73,12 +75,16 @@ test('a screen that fails to render shows an error, and reloads without the save
   const Broken = () => {
     throw new Error('no such tab')
   }
+  askForFocus('task')
+  modalStore.setModal('feedbackModal', {})
   render(
     <ErrorBoundary>
       <Broken />
     </ErrorBoundary>,
   )
   expect(screen.getByRole('alert').textContent).toContain('no such tab')
+  // Otherwise, Enter would not press the button.
+  expect(isWaiting()).toBe(false)
   expect(await reported(1)).toMatchObject([{ $exception_type: 'render_error', severity: 'critical', component: 'App' }])
 
   invoke.mockImplementation(channel => {
