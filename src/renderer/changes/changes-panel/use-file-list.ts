@@ -15,6 +15,7 @@ export function useFileList(group: 'disk' | 'staged') {
     activePath: active?.diffGroup === group ? active.path : undefined,
     onSelectChange: ({ path, status }: FileChange, isByKey: boolean) => {
       tabManager.openDiffPreview(uncommittedTarget(path, group), status)
+      task.taskView.noteChosenTab()
       if (isByKey) askForFocus(`change in ${path}`)
     },
     onDoubleClickChange: ({ path, status }: FileChange) => {

@@ -39,6 +39,7 @@ export const PrFilesList = observer(({ pr }: { pr: PullRequest }) => {
       activePath={active?.diffGroup === 'pr' ? active.path : undefined}
       onSelectChange={(change, isByKey) => {
         tabManager.openDiffPreview(targetOf(change), change.status)
+        task.taskView.noteChosenTab()
         if (isByKey) askForFocus(`change in ${change.path}`)
       }}
       onDoubleClickChange={change => {

@@ -70,6 +70,8 @@ export class TaskViewStore {
   readonly editorView: FileModelLifecycleStore
   readonly diffTabLifecycle: DiffTabLifecycleStore
   readonly #projectId: string
+  /** The tab that the person has chosen in the sidebar, until they go on elsewhere. */
+  #chosenTabId: string | undefined
   readonly #stopNotingPlaces: () => void
 
   constructor(resources: TaskViewResources, saved: SavedTaskView = {}) {
@@ -146,6 +148,22 @@ export class TaskViewStore {
   setFocusedRegion(region: TaskRegion): void {
     if (region !== this.focusedRegion) focusTracker.transition({ focusedRegion: region }, 'region_switch')
     this.focusedRegion = region
+    this.#chosenTabId = undefined
+  }
+
+  /** Call this when the person has opened a tab from the sidebar, and is still there. */
+  noteChosenTab(): void {
+    this.#chosenTabId = this.tabManager.resolvedActiveTabId
+  }
+
+  /**
+   * Moves the keyboard to the tab that the person has chosen in the sidebar, or else to where they were before. If that tab
+   * is closed by then, an agent may have taken its place, and what they type next may be for a shell.
+   */
+  leaveSidebar(): void {
+    const { activeDescriptor } = this.tabManager
+    const isAtChosen = activeDescriptor !== undefined && activeDescriptor.tabId === this.#chosenTabId
+    this.visit(isAtChosen ? 'main' : this.focusedRegion)
   }
 
   /** Moves the keyboard to what a region shows, from wherever it is. */
